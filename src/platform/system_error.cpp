@@ -1,0 +1,25 @@
+#include "platform/system_error.h"
+
+#include <cerrno>
+
+namespace zrt::platform {
+
+zerrkind errorKind(int code) {
+  // clang-format off
+  switch (code) {
+    case ENOENT: case ENOTDIR: case ENODEV: case ENXIO:       return ZERR_NOT_FOUND;
+    case EACCES: case EPERM: case EROFS: case ETXTBSY:        return ZERR_PERMISSION;
+    case ENOMEM: case ENOBUFS:                                return ZERR_MEMORY;
+    case EEXIST: case EADDRINUSE:                             return ZERR_EXISTS;
+    case EINVAL: case EAFNOSUPPORT: case EPROTOTYPE:          return ZERR_ARGUMENT;
+    case ENOSYS: case EOPNOTSUPP: case EPROTONOSUPPORT:       return ZERR_UNSUPPORTED;
+    case EAGAIN: case EBUSY: case EINPROGRESS: case EALREADY: return ZERR_AGAIN;
+    case ETIMEDOUT:                                           return ZERR_TIMEOUT;
+    case ECANCELED:                                           return ZERR_CANCELLED;
+    case EISDIR:                                              return ZERR_TYPE;
+    default:                                                  return ZERR_IO;
+  }
+  // clang-format on
+}
+
+}  // namespace zrt::platform

@@ -1,0 +1,71 @@
+#include "testing/test.h"
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "zrt/core/ascii.h"
+#include "zrt/core/error.h"
+
+namespace zrt::test {
+
+testing::AssertionResult takeError(zerrkind kind, const char* message) {
+  ErrorPtr error(zrtTakeError());
+  std::string_view actual = zrtErrorMessage(error.get());
+  if (zrtErrorKind(error.get()) == kind && (!message || actual == message)) {
+    return testing::AssertionSuccess();
+  }
+  return testing::AssertionFailure()
+         << "the current error is of kind " << zrtErrorKind(error.get()) << ": " << actual;
+}
+
+testing::AssertionResult failed(bool refused, zerrkind kind, const char* message) {
+  return refused ? takeError(kind, message) : testing::AssertionFailure() << "the call succeeded";
+}
+
+size_t rounds(size_t quick, size_t thorough) {
+  return std::getenv("CVN_LONG_TESTS") ? thorough : quick;
+}
+
+std::string takeText(char* text) {
+  Owned<char> owned(text);
+  return text ? text : "(null)";
+}
+
+std::string toHex(std::string_view data) {
+  std::string hex;
+  for (uint8 byte : data) hex += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
+  return hex;
+}
+
+std::string fromHex(std::string_view hex) {
+  std::string data;
+  for (size_t i = 0; i + 1 < hex.size(); i += 2) {
+    data += static_cast<char>(ascii::hexValue(hex[i]) * 16 + ascii::hexValue(hex[i + 1]));
+  }
+  return data;
+}
+
+TempDir::TempDir() : path_(testing::TempDir() + "cvn-test-XXXXXX") {
+  if (!mkdtemp(path_.data())) panic("cannot create a temporary directory");
+}
+
+TempDir::~TempDir() {
+  std::error_code ignored;
+  std::filesystem::remove_all(path_, ignored);
+}
+
+std::string TempDir::write(std::string_view name, std::string_view content) const {
+  std::filesystem::path file = *this / name;
+  std::filesystem::create_directories(file.parent_path());
+  std::ofstream(file, std::ios::binary) << content;
+  return file;
+}
+
+std::string TempDir::read(std::string_view name) const {
+  std::ifstream file(*this / name, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+}  // namespace zrt::test

@@ -1,0 +1,108 @@
+// Reporting failures from inside the runtime, and keeping the caller's current error intact.
+#pragma once
+
+#include <concepts>
+#include <utility>
+
+#include "zrt/core/fiber_local.h"
+#include "zrt/core/owned.h"
+#include "zrt/error.h"
+
+namespace zrt {
+
+using ErrorPtr = Handle<zerror, zrtErrorFree>;
+
+// What the fail functions return: it becomes false or a null pointer and nothing else, so that
+// `return fail(ZERR_ARGUMENT);` serves both kinds of function and can't turn into a wrong 0.
+struct Failed {
+  template <std::same_as<bool> Bool>
+  constexpr operator Bool() const {
+    return false;
+  }
+  template <class T>
+  constexpr operator T*() const {
+    return nullptr;
+  }
+  template <class T, class Deleter>
+  operator std::unique_ptr<T, Deleter>() const {
+    return nullptr;
+  }
+  // For functions with another failure value: `return fail(ZERR_STATE).as(ZWAIT_ERROR);`
+  template <class T>
+  constexpr T as(T result) const {
+    return result;
+  }
+};
+
+// The immortal error of a kind other than NONE. It may be stored and freed like any other.
+zerror* staticError(zerrkind kind);
+
+// These two set a static error and allocate nothing.
+[[gnu::cold]] Failed fail(zerrkind kind);
+[[gnu::cold]] Failed failSizeOverflow();
+
+[[gnu::cold]] Failed fail(const zerrordesc& description);
+
+// Ends the process over a broken internal contract.
+[[noreturn, gnu::cold]] void panic(const char* message);
+
+// A module's errors: `constexpr ErrorDomain kErrors{"zrt.json"};`
+struct ErrorDomain {
+  const char* name;
+
+  [[gnu::cold]] Failed fail(zerrkind kind, int32 code, cstr operation, cstr message,
+                            cstr data = nullptr) const;
+  // The kind follows from the errno value.
+  [[gnu::cold]] Failed failSystem(int32 code, cstr operation, int systemCode, cstr message) const;
+  // The current error, if there is one, becomes the cause and lends its kind.
+  [[gnu::cold]] Failed failWithCause(zerrkind kind, int32 code, cstr operation, cstr message) const;
+  // With "offset=…;line=…;column=…" as the data.
+  [[gnu::cold]] Failed failLocated(zerrkind kind, int32 code, cstr operation, cstr message,
+                                   uint64 offset, uint64 line, uint64 column) const;
+};
+
+// Where the running fiber's current error lives. Writing it calls no handler and counts nothing.
+inline zerror*& currentErrorSlot() {
+  FiberLocal& local = fiberLocal();
+  return local.errorRedirect ? *local.errorRedirect : local.error;
+}
+
+// Gives a stretch of code a current error of its own, which starts empty and is dropped at the end.
+// For clean-up after a failure, for callbacks, and for attempts whose failure doesn't matter.
+class IsolateError {
+ public:
+  IsolateError() : local_(fiberLocal()), outer_(std::exchange(local_.errorRedirect, &error_)) {}
+  IsolateError(const IsolateError&) = delete;
+  ~IsolateError() {
+    local_.errorRedirect = outer_;
+    if (error_) zrtErrorFree(error_);
+  }
+
+ private:
+  zerror* error_ = nullptr;
+  FiberLocal& local_;
+  zerror** outer_;
+};
+
+// Sets the caller's error aside, so that a current error is one raised since. If none is current at
+// the end, the caller's comes back.
+class FreshError {
+ public:
+  FreshError() : slot_(currentErrorSlot()), older_(std::exchange(slot_, nullptr)) {}
+  FreshError(const FreshError&) = delete;
+  ~FreshError() {
+    if (!slot_) {
+      slot_ = older_;
+    } else if (older_) {
+      zrtErrorFree(older_);
+    }
+  }
+
+  bool raised() const { return slot_ != nullptr; }
+
+ private:
+  zerror*& slot_;
+  zerror* older_;
+};
+
+}  // namespace zrt

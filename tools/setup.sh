@@ -1,0 +1,43 @@
+# Shared by ./run, ./test and the benchmarks: installs what is missing and builds. Sourced from the
+# project's root.
+
+BUILD_PACKAGES=(g++ binutils cmake ninja-build python3 tcc libtcc-dev liblzma-dev libsqlite3-dev
+  libboost-context-dev)
+TEST_PACKAGES=(libgtest-dev libssl-dev pkgconf python3-h11 python3-cryptography-vectors valgrind)
+FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
+BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
+  libhttp-parser-dev)
+
+# install_packages PACKAGE...
+install_packages() {
+  local package missing=() root=()
+  local installed
+  installed=$(dpkg-query -W -f '${db:Status-Status}:${Package}\n' "$@" 2>/dev/null || true)
+  for package; do
+    grep -qxF "installed:$package" <<<"$installed" || missing+=("$package")
+  done
+  ((${#missing[@]})) || return 0
+  echo "installing ${missing[*]}"
+  ((EUID == 0)) || root=(sudo)
+  "${root[@]}" apt-get update -qq
+  "${root[@]}" env DEBIAN_FRONTEND=noninteractive \
+    apt-get install -qq -y --no-install-recommends "${missing[@]}"
+}
+
+# build_directory VARIANT, which is plain, address, thread or fuzz.
+build_directory() {
+  if [[ $1 == plain ]]; then echo build; else echo "build/$1"; fi
+}
+
+# build VARIANT TARGET...
+build() {
+  local variant=$1 directory options=()
+  shift
+  directory=$(build_directory "$variant")
+  [[ $variant != fuzz ]] || options=(-DCMAKE_C_COMPILER=clang-14 -DCMAKE_CXX_COMPILER=clang++-14)
+  # Configured again when a target is unknown: its packages may have arrived since the last time.
+  if ! ninja -C "$directory" -t query "$@" &>/dev/null; then
+    cmake -S . -B "$directory" -G Ninja --log-level=WARNING -DVARIANT="$variant" "${options[@]}"
+  fi
+  ninja -C "$directory" "$@"
+}
