@@ -151,4 +151,22 @@ ZRT_API int32 zrtRefRelease(volatile int32* pCount);
 ZRT_API ptr zrtRefRetainScoped(ptr pObject);
 ZRT_API int32 zrtRefReleaseScoped(ptr pObject);
 
+/* ---- How a shared object describes itself to an inspector ---- */
+
+/* One object of the graph. The empty reference is {NULL, NULL}. */
+typedef struct zrtownershipref {
+  const void* Data;
+  const struct zrtownershipops* Ops;
+} zrtownershipref;
+
+typedef bool (*zrtownershipvisitor)(zrtownershipref tReference, ptr pContext);
+/* Reports each strong reference that the object holds, once for each slot. */
+typedef bool (*zrtownershiptrace)(const void* pData, zrtownershipvisitor procVisit, ptr pContext);
+
+/* Either may refuse, with false, an object that is not at rest. */
+typedef struct zrtownershipops {
+  bool (*Count)(const void* pData, size_t* pCount); /* the strong references to the object */
+  zrtownershiptrace Trace;
+} zrtownershipops;
+
 #endif

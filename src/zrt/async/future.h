@@ -1,0 +1,31 @@
+// Futures for the runtime's own code, which otherwise uses the public functions.
+#pragma once
+
+#include "zrt/async/cancel.h"
+#include "zrt/future_bridge.h"
+
+namespace zrt {
+
+using FuturePtr = Handle<zfuture, zrtFutureDestroy>;
+using PromisePtr = Handle<zpromise, zrtPromiseDestroy>;
+
+// `FuturePair pair; if (!pair.create(parent)) return nullptr;`
+struct FuturePair {
+  FuturePtr future;
+  PromisePtr promise;
+
+  [[nodiscard]] bool create(zcancel* parent = nullptr) {
+    zfuture* made;
+    promise.reset(zrtPromiseCreate(&made, parent));
+    future.reset(made);
+    return made;
+  }
+};
+
+// The producer's token, borrowed for as long as the caller holds the promise.
+zcancel* producerToken(const zpromise* promise);
+
+// zrtFutureBridgeWatch with a watch that owns a reference to `data`.
+bool watchBridgeOwned(zfuturebridge* bridge, ptr data, const zcancelwatchownershipv1* policy);
+
+}  // namespace zrt
