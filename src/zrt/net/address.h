@@ -1,0 +1,26 @@
+// What the rest of the runtime needs of addresses beyond zrt/net_addr.h.
+#pragma once
+
+#include <string_view>
+
+#include "zrt/core/error.h"
+#include "zrt/net_addr.h"
+
+namespace zrt {
+
+constexpr bool isInternetFamily(int family) {
+  return family == ZNET_FAMILY_IPV4 || family == ZNET_FAMILY_IPV6;
+}
+
+// "unsupported network address family"
+[[gnu::cold]] Failed failAddressFamily(cstr operation);
+
+enum class AddressParse { kMalformed, kParsed, kBadScope };
+
+// zrtNetAddrParse without an error. A scope that is no number is looked up only with `allowNames`.
+AddressParse parseAddress(znetaddr* address, std::string_view text, uint16 port, bool allowNames);
+
+// The first entry of a family at or after `cursor`, which moves past it; null when none is left.
+const znetaddr* nextOfFamily(const znetaddrlist& list, znetfamily family, size_t* cursor);
+
+}  // namespace zrt
