@@ -121,6 +121,13 @@ Failed ErrorDomain::failWithCause(zerrkind kind, int32 code, cstr operation, cst
   return zrt::fail({kind, code, 0, name, operation, message, nullptr, cause.get()});
 }
 
+Failed ErrorDomain::failAt(zerrkind kind, int32 code, cstr operation, cstr message,
+                           uint64 offset) const {
+  char data[32];
+  std::snprintf(data, sizeof data, "offset=%" PRIu64, offset);
+  return fail(kind, code, operation, message, data);
+}
+
 Failed ErrorDomain::failLocated(zerrkind kind, int32 code, cstr operation, cstr message,
                                 uint64 offset, uint64 line, uint64 column) const {
   char data[128];

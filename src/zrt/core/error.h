@@ -56,6 +56,9 @@ struct ErrorDomain {
   [[gnu::cold]] Failed failSystem(int32 code, cstr operation, int systemCode, cstr message) const;
   // The current error, if there is one, becomes the cause and lends its kind.
   [[gnu::cold]] Failed failWithCause(zerrkind kind, int32 code, cstr operation, cstr message) const;
+  // With "offset=…" as the data.
+  [[gnu::cold]] Failed failAt(zerrkind kind, int32 code, cstr operation, cstr message,
+                              uint64 offset) const;
   // With "offset=…;line=…;column=…" as the data.
   [[gnu::cold]] Failed failLocated(zerrkind kind, int32 code, cstr operation, cstr message,
                                    uint64 offset, uint64 line, uint64 column) const;

@@ -1,0 +1,92 @@
+/* Unicode: UTF-8, UTF-16 and UTF-32, conversion between them, and text indexed by scalars.
+ *
+ * Decoding is strict: no overlong forms, no surrogates, nothing above U+10FFFF. Sizes and offsets
+ * count the units of the form at hand. An output must not overlap the input unless said otherwise,
+ * and new texts end with a zero unit and are freed with zrtFree. */
+#ifndef ZRT_CHARSET_H
+#define ZRT_CHARSET_H
+
+#include "zrt/memory.h"
+
+typedef struct zutf16view {
+  const uint16* Data;
+  size_t Size;
+} zutf16view;
+
+typedef struct zutf32view {
+  const uint32* Data;
+  size_t Size;
+} zutf32view;
+
+typedef enum zutfpolicy {
+  ZUTF_STRICT = 0, /* fail at the first bad sequence */
+  ZUTF_REPLACE = 1 /* write U+FFFD for each */
+} zutfpolicy;
+
+typedef enum zutfstatus {
+  ZUTF_OK = 0,
+  ZUTF_MORE = 1, /* the input ends inside a sequence */
+  ZUTF_INVALID = 2,
+  ZUTF_NO_SPACE = 3,
+  ZUTF_OVERFLOW = 4
+} zutfstatus;
+
+typedef struct zutfresult {
+  zutfstatus Status;
+  size_t Read;
+  size_t Written;
+  size_t Error; /* where the rejected sequence starts, or ZRT_NPOS */
+} zutfresult;
+
+/* Codes of the domain "zrt.unicode". INVALID comes with the data "offset=...". */
+typedef enum zutferror { ZUTF_ERROR_INVALID = 1, ZUTF_ERROR_OVERFLOW = 2 } zutferror;
+
+/* ---- Views and copies. The content is not checked, and a NULL text is an empty one. ---- */
+
+ZRT_API zutf16view zrtUtf16View(const uint16* pText, size_t iSize);
+ZRT_API zutf32view zrtUtf32View(const uint32* pText, size_t iSize);
+ZRT_API size_t zrtUtf16Len(const uint16* pText);
+ZRT_API size_t zrtUtf32Len(const uint32* pText);
+ZRT_API uint16* zrtUtf16Dup(const uint16* pText);
+ZRT_API uint32* zrtUtf32Dup(const uint32* pText);
+ZRT_API uint16* zrtUtf16DupView(zutf16view tText);
+ZRT_API uint32* zrtUtf32DupView(zutf32view tText);
+
+/* ---- Single scalars ---- */
+
+ZRT_API bool zrtUnicodeScalar(uint32 iValue);
+/* Decode the first scalar. `pRead`, if given, receives the units to step over, for a bad sequence
+ * too. Bad content sets no error. */
+ZRT_API zutfstatus zrtUtf8Decode(zstrview tText, uint32* pScalar, size_t* pRead);
+ZRT_API zutfstatus zrtUtf16Decode(zutf16view tText, uint32* pScalar, size_t* pRead);
+/* Write up to 4 bytes or 2 units and return how many; 0 on failure. */
+ZRT_API size_t zrtUtf8Encode(uint32 iScalar, char* sOutput);
+ZRT_API size_t zrtUtf16Encode(uint32 iScalar, uint16* pOutput);
+
+/* ---- Validation. Bad content shows in the result and sets no error. ---- */
+
+/* `pError`, if given, receives the offset of the first bad sequence, or ZRT_NPOS. */
+ZRT_API bool zrtUtf8Valid(zstrview tText, size_t* pError);
+ZRT_API bool zrtUtf16Valid(zutf16view tText, size_t* pError);
+ZRT_API bool zrtUtf32Valid(zutf32view tText, size_t* pError);
+/* The number of scalars, or ZRT_NPOS. */
+ZRT_API size_t zrtUtf8Count(zstrview tText);
+ZRT_API size_t zrtUtf16Count(zutf16view tText);
+
+/* Validates UTF-8 that arrives in chunks. Offsets count from the start of the first chunk. */
+typedef struct zutf8state {
+  unsigned char Pending[4]; /* the open sequence at the end of the last chunk */
+  size_t Total;
+  size_t PendingOffset;
+  size_t Error;
+  uint8 PendingSize;
+  bool Failed;
+} zutf8state;
+
+ZRT_API void zrtUtf8StateInit(zutf8state* pState);
+/* MORE while a sequence is open, which is INVALID after the final chunk. A failure is lasting. */
+ZRT_API zutfstatus zrtUtf8StateFeed(zutf8state* pState, zstrview tChunk, bool bFinal);
+/* The offset of the first bad sequence, or ZRT_NPOS. */
+ZRT_API size_t zrtUtf8StateError(const zutf8state* pState);
+
+#endif

@@ -1,0 +1,145 @@
+// The two places where a producer of text or bytes can put its result: a caller's buffer or a new
+// block. Both have the same two steps, so a producer is written once, as a template:
+//
+//   if (!output.accepts(input)) return fail(ZERR_ARGUMENT);
+//   …validate and measure…
+//   return output.deliver(length, [&](char* out) { …write exactly `length` bytes… });
+//
+// In a caller's buffer `out` may be the input's own address, so a producer that expands its input
+// writes from back to front.
+#pragma once
+
+#include <algorithm>
+#include <string_view>
+
+#include "zrt/core/checked.h"
+#include "zrt/core/view.h"
+
+namespace zrt {
+
+// Memory that a caller has named, for the checks that it exists and that two pieces are apart.
+struct Region {
+  constexpr Region() = default;
+  constexpr Region(const void* data, size_t size) : data(data), size(size) {}
+  template <class View>
+  requires requires(View view) { view.Data[view.Size]; }
+  constexpr Region(View view) : Region(view.Data, view.Size * sizeof(*view.Data)) {}
+  // The object that a pointer points to; nothing for null.
+  template <class T>
+  static constexpr Region of(T* object) {
+    return {object, object ? sizeof(T) : 0};
+  }
+
+  bool valid() const { return zrtMemRangeValid(data, size); }
+  bool overlaps(Region other) const {
+    return zrtMemRangesOverlap(data, size, other.data, other.size);
+  }
+
+  const void* data = nullptr;
+  size_t size = 0;
+};
+
+// Whether a result can be stored there without touching any of the `others`.
+template <class T>
+bool isOutput(T* object, auto... others) {
+  Region region = Region::of(object);
+  return object && region.valid() && !(region.overlaps(others) || ...);
+}
+
+template <class T>
+bool isOptionalOutput(T* object, auto... others) {
+  return !object || isOutput(object, others...);
+}
+
+template <class T>
+void storeIfAsked(T* output, std::type_identity_t<T> value) {
+  if (output) *output = value;
+}
+
+// A new block of `length` bytes, which `write` fills, and a terminator.
+char* newText(size_t length, auto write, Site site = {}) {
+  if (length == SIZE_MAX) return failSizeOverflow();
+  char* text = static_cast<char*>(zrtMallocAt(length + 1, site.file, site.line));
+  if (!text) return nullptr;
+  write(text);
+  text[length] = 0;
+  return text;
+}
+
+enum class Terminator { kNone, kZero };
+
+class CallerBuffer {
+ public:
+  using Result = bool;
+
+  CallerBuffer(void* data, size_t capacity, size_t* size, Terminator terminator = Terminator::kZero)
+      : data_(static_cast<char*>(data)),
+        capacity_(capacity),
+        size_(size),
+        terminated_(terminator == Terminator::kZero) {}
+
+  bool accepts(Region input = {}) {
+    input_ = input;
+    return input.valid() && room().valid() && isOutput(size_, input, room());
+  }
+  // Whether delivering could change a second input.
+  bool touches(Region other) const { return room().overlaps(other) || !isOutput(size_, other); }
+
+  bool deliver(size_t length, auto write) const {
+    if (length == SIZE_MAX) return failSizeOverflow();
+    size_t needed = length + terminated_;
+    bool fits = data_ && needed <= capacity_;
+    if (fits && data_ != input_.data && input_.overlaps({data_, needed})) {
+      return fail(ZERR_ARGUMENT);
+    }
+    *size_ = length;
+    if (!fits) return !data_ || fail(ZERR_RANGE);
+    write(data_);
+    if (terminated_) data_[length] = 0;
+    return true;
+  }
+
+ private:
+  Region room() const { return {data_, capacity_}; }
+
+  char* data_;
+  size_t capacity_;
+  size_t* size_;
+  bool terminated_;
+  Region input_;
+};
+
+class NewBlock {
+ public:
+  using Result = char*;
+
+  explicit NewBlock(size_t* size = nullptr, Site site = {}) : size_(size), site_(site) {}
+
+  bool accepts(Region input = {}) const { return input.valid() && !touches(input); }
+  bool touches(Region other) const { return !isOptionalOutput(size_, other); }
+
+  char* deliver(size_t length, auto write) const {
+    char* block = newText(length, write, site_);
+    if (block) storeIfAsked(size_, length);
+    return block;
+  }
+
+ private:
+  size_t* size_;
+  Site site_;
+};
+
+template <class Output>
+using ResultOf = typename Output::Result;
+
+// Copies the text to `out` and returns the end of the copy. The two may overlap if `out` is first.
+inline char* put(char* out, std::string_view text) {
+  return std::copy(text.begin(), text.end(), out);
+}
+
+template <class Output>
+ResultOf<Output> deliverText(const Output& output, std::string_view text) {
+  return output.deliver(text.size(), [&](char* out) { put(out, text); });
+}
+
+}  // namespace zrt

@@ -1,0 +1,61 @@
+// What the functions on strings share, whether they count bytes or scalars.
+#pragma once
+
+#include <bitset>
+#include <initializer_list>
+
+#include "zrt/text/output.h"
+
+namespace zrt {
+
+// Whether each view has data or is empty. If not, the ARGUMENT error is set.
+bool requireViews(auto... views) {
+  return ((views.Data || views.Size == 0) && ...) || fail(ZERR_ARGUMENT);
+}
+
+class ByteSet {
+ public:
+  explicit ByteSet(std::string_view members) {
+    for (uint8 byte : members) bits_[byte] = true;
+  }
+  bool operator()(char byte) const { return bits_[static_cast<uint8>(byte)]; }
+
+ private:
+  std::bitset<256> bits_;
+};
+
+// The ends of a text that trimming or padding works on.
+enum Sides { kLeft = 1, kRight = 2, kBothSides = kLeft | kRight };
+
+std::string_view trim(std::string_view text, Sides sides, auto drops) {
+  while ((sides & kLeft) && !text.empty() && drops(text.front())) text.remove_prefix(1);
+  while ((sides & kRight) && !text.empty() && drops(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+// How much of a padding goes before the text.
+constexpr size_t paddingBefore(size_t padding, Sides sides) {
+  return sides == kLeft ? padding : sides == kRight ? 0 : padding / 2;
+}
+
+// Fills `size` bytes with repetitions of a pattern that is not empty, and returns their end.
+char* putRepeated(char* out, size_t size, std::string_view pattern);
+
+// New zero-terminated strings.
+char* concatenate(std::initializer_list<std::string_view> pieces, Site site = {});
+char* surround(std::string_view text, std::string_view fill, size_t before, size_t after);
+
+// Writes a text of the input's length into a caller's buffer that can't be left out.
+bool rewriteTo(zstrview text, char* output, size_t capacity, auto write) {
+  size_t size;
+  CallerBuffer buffer(output, capacity, &size);
+  if (!output || !buffer.accepts(text)) return fail(ZERR_ARGUMENT);
+  return buffer.deliver(text.Size, [&](char* out) { write(asText(text), out); });
+}
+
+char* rewriteNew(zstrview text, auto write) {
+  if (!requireViews(text)) return nullptr;
+  return newText(text.Size, [&](char* out) { write(asText(text), out); });
+}
+
+}  // namespace zrt
