@@ -2,9 +2,44 @@
 
 #include <pthread.h>
 #include <sched.h>
+#include <signal.h>
 #include <unistd.h>
 
+#include <cerrno>
+#include <initializer_list>
+
 namespace zrt::platform {
+
+int startThread(void* (*body)(void*), void* argument, size_t stackSize) {
+  if (stackSize > PTRDIFF_MAX) return ENOMEM;
+  // The C library takes a thread's own variables out of its stack.
+  constexpr size_t kReserve = sizeof(SignalStack) + (32 << 10);
+  pthread_attr_t attributes;
+  pthread_attr_init(&attributes);
+  pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+  pthread_attr_setstacksize(&attributes, (stackSize ? stackSize : 8 << 20) + kReserve);
+
+  sigset_t blocked, before;
+  sigemptyset(&blocked);
+  for (int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&blocked, signal);
+  pthread_sigmask(SIG_BLOCK, &blocked, &before);
+  pthread_t thread;
+  int code = pthread_create(&thread, &attributes, body, argument);
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  pthread_attr_destroy(&attributes);
+  return code;
+}
+
+SignalStack::SignalStack() {
+  stack_t present, own{.ss_sp = memory_, .ss_size = sizeof memory_};
+  installed_ = sigaltstack(nullptr, &present) == 0 && (present.ss_flags & SS_DISABLE) &&
+               sigaltstack(&own, nullptr) == 0;
+}
+
+SignalStack::~SignalStack() {
+  stack_t none{.ss_flags = SS_DISABLE};
+  if (installed_) sigaltstack(&none, nullptr);
+}
 
 uint32_t threadId() {
   thread_local constinit uint32_t id = 0;

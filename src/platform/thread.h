@@ -1,9 +1,28 @@
 // Native threads.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 namespace zrt::platform {
+
+// Starts a detached thread with INT, TERM and HUP blocked. It has `stackSize` bytes of stack (0:
+// 8 MiB), and room for a SignalStack besides. Returns 0 or an errno value.
+int startThread(void* (*body)(void*), void* argument, size_t stackSize);
+
+// While this lives, the thread that made it runs its SA_ONSTACK signal handlers here, so that a
+// crash can be reported even when the stack has overflowed. Declare it in the thread's first frame;
+// `main` should have one too. A thread that has such a stack already keeps it.
+class SignalStack {
+ public:
+  SignalStack();
+  SignalStack(const SignalStack&) = delete;
+  ~SignalStack();
+
+ private:
+  bool installed_;
+  char memory_[64 << 10];
+};
 
 // The system's id of the calling thread: never 0, and reused after the thread has ended.
 uint32_t threadId();
@@ -15,6 +34,9 @@ void yieldThread();
 
 // For the body of a spin loop.
 inline void pauseProcessor() { __builtin_ia32_pause(); }
+
+// A full fence. The thread sanitizer refuses to compile the standard one.
+inline void fenceMemory() { asm volatile("mfence" ::: "memory"); }
 
 // Has `procedure` called when the calling thread ends, whoever started it. A thread has one such
 // procedure. Set again while the thread is ending, it is called again.

@@ -6,7 +6,10 @@
 
 namespace zrt {
 
-void FiberLocal::release() { zrtErrorFree(std::exchange(error, nullptr)); }
+void FiberLocal::release() {
+  zrtErrorFree(std::exchange(error, nullptr));
+  zrtTempUnit(&ownTempArena);
+}
 
 namespace detail {
 

@@ -4,9 +4,9 @@
 // exchanges. Coroutines never change threads, so a reference to it stays good across a switch.
 #pragma once
 
-#include "zrt/error.h"
+#include <utility>
 
-struct ztemparena;
+#include "zrt/temp.h"
 
 namespace zrt {
 
@@ -16,7 +16,8 @@ struct FiberLocal {
   zerror* error = nullptr;
   zerror** errorRedirect = nullptr;  // When set, the current error lives there instead.
   bool inErrorHandler = false;
-  ztemparena* tempArena = nullptr;
+  ztemparena ownTempArena = {};
+  ztemparena* tempArena = nullptr;  // When set, it stands in for the fiber's own.
   NotificationBatch* notifications = nullptr;
   void* runningScript = nullptr;  // The server's: the script whose code is being called.
 
@@ -40,5 +41,21 @@ inline FiberLocal* exchangeFiberLocal(FiberLocal* next) {
   detail::tFiberLocal = next;
   return previous;
 }
+
+// Gives a unit of work a default temporary arena of its own, which is released at the end.
+class IsolateTempArena {
+ public:
+  IsolateTempArena() : local_(fiberLocal()), outer_(std::exchange(local_.tempArena, &arena_)) {}
+  IsolateTempArena(const IsolateTempArena&) = delete;
+  ~IsolateTempArena() {
+    local_.tempArena = outer_;
+    if (arena_.Flags) zrtTempUnit(&arena_);
+  }
+
+ private:
+  ztemparena arena_ = {};
+  FiberLocal& local_;
+  ztemparena* outer_;
+};
 
 }  // namespace zrt
