@@ -113,6 +113,12 @@ ZRT_API zwaitresult zrtFutureWaitUntil(zfuture* pFuture, zdeadline iDeadline);
 ZRT_API zwaitresult zrtFutureWaitUntilCancel(zfuture* pFuture, zdeadline iDeadline,
                                              zcancel* pCancel);
 
+/* For a scheduled coroutine (zrt/coroutine.h): the others run meanwhile, and ZWAIT_CANCELLED says
+ * that the coroutine was asked to stop. */
+ZRT_API zwaitresult zrtFutureAwait(zfuture* pFuture);
+ZRT_API zwaitresult zrtFutureAwaitFor(zfuture* pFuture, uint64 iTimeoutUs);
+ZRT_API zwaitresult zrtFutureAwaitUntil(zfuture* pFuture, zdeadline iDeadline);
+
 /* ---- Watches: callbacks that need no allocation ---- */
 
 #define ZRT_FUTURE_WATCH_STORAGE_SIZE 64

@@ -60,6 +60,7 @@ bool tryComplete(zfuture* future, const Outcome& outcome) {
       future->refs.retain();
     }
     future->changed.notifyAll();
+    future->coroutines.releaseAll();
   }
   NotificationBatch batch(due);
   if (producerPolicy) dropKeepingError(producerPolicy->Drop, producer.Data);

@@ -6,8 +6,7 @@
 
 #include "zrt/async/future.h"
 #include "zrt/async/policy.h"
-#include "zrt/core/linked_list.h"
-#include "zrt/core/lock.h"
+#include "zrt/async/waiter.h"
 
 namespace zrt {
 
@@ -78,6 +77,7 @@ struct zfuture {
   const zfutureproducerownershipv1* producerPolicy = nullptr;
   zrt::CancelPtr token;
   zrt::WatchList watches;
+  zrt::WaitQueue coroutines;
   zpromise promise{this};
 
   bool pending() const { return outcome.state == ZFUTURE_PENDING; }

@@ -31,3 +31,19 @@ zwaitresult zrtFutureWaitUntilCancel(zfuture* future, zdeadline deadline, zcance
   if (!future->changed.waitUntil(future->mutex, deadline, over)) return ZWAIT_TIMEOUT;
   return cancelled ? ZWAIT_CANCELLED : ZWAIT_OK;
 }
+
+zwaitresult zrtFutureAwait(zfuture* future) {
+  return zrtFutureAwaitUntil(future, ZRT_DEADLINE_NEVER);
+}
+
+zwaitresult zrtFutureAwaitFor(zfuture* future, uint64 timeout) {
+  return zrtFutureAwaitUntil(future, zrtDeadlineAfter(timeout));
+}
+
+zwaitresult zrtFutureAwaitUntil(zfuture* future, zdeadline deadline) {
+  FuturePtr held(zrtFutureRef(future));
+  Scheduled* self = held ? runningScheduled() : nullptr;
+  if (!self) return ZWAIT_ERROR;
+  Lock lock(future->mutex);
+  return future->pending() ? future->coroutines.wait(self, future->mutex, deadline) : ZWAIT_OK;
+}
