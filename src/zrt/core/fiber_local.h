@@ -19,7 +19,8 @@ struct FiberLocal {
   ztemparena ownTempArena = {};
   ztemparena* tempArena = nullptr;  // When set, it stands in for the fiber's own.
   NotificationBatch* notifications = nullptr;
-  void* runningScript = nullptr;  // The server's: the script whose code is being called.
+  void* runningScript = nullptr;   // The server's: the script whose code is being called.
+  const void* stackEnd = nullptr;  // Of a coroutine: the address just above its stack.
 
   // Frees what the fiber still owns. For its end; the struct is usable afterwards.
   void release();
