@@ -1,0 +1,17 @@
+#include "platform/environment.h"
+
+#include <unistd.h>
+
+namespace zrt::platform {
+namespace {
+
+char** gInitial;
+
+// The kernel's array is never freed, unlike those that a script's setenv puts in its place.
+[[gnu::constructor(101)]] void rememberEnvironment() { gInitial = environ; }
+
+}  // namespace
+
+const char* const* initialEnvironment() { return gInitial; }
+
+}  // namespace zrt::platform

@@ -1,0 +1,54 @@
+// The open file, and what the file operations share.
+//
+// A file needs no lock: the system moves the cursor atomically with each transfer, and transfers at
+// an offset don't touch it.
+#pragma once
+
+#include "platform/descriptor.h"
+#include "zrt/core/error.h"
+#include "zrt/file.h"
+
+struct zfile {
+  zrt::platform::Descriptor descriptor;
+  const uint32 flags;
+};
+
+namespace zrt {
+
+inline constexpr ErrorDomain kFileErrors{"zrt.file"};
+inline constexpr ErrorDomain kDirectoryErrors{"zrt.dir"};
+
+// Closes without a report, so a failure that led here stays the current error. After writing, end
+// with `zrtClose(file.release())`.
+using FilePtr = Owned<zfile>;
+
+constexpr uint32 kSharedFileMode = 0666;
+constexpr uint32 kPrivateFileMode = 0600;  // For keys, tokens and sessions.
+constexpr uint32 kSharedDirectoryMode = 0777;
+constexpr uint32 kPrivateDirectoryMode = 0700;
+
+inline bool isPath(cstr path) { return path && *path; }
+inline bool isMode(uint32 mode) { return mode <= 07777; }
+
+// The caller's options or the defaults; null with the ARGUMENT error for a bad combination.
+const zfileoptions* checkedOptions(const zfileoptions* options);
+
+FilePtr openFile(cstr path, uint32 flags, uint32 mode = kSharedFileMode);
+FilePtr adoptFile(platform::Descriptor descriptor, uint32 flags);
+
+// zrtFileWriteAllFlags with the mode of a file that is created.
+bool writeFile(cstr path, zbytesview data, uint32 flags, uint32 mode);
+// zrtFileWriteAtomic with a mode. A replaced file loses the read and write permissions that `mode`
+// lacks, so this is the way to store a secret.
+bool writeFileAtomic(cstr path, zbytesview data, uint32 mode);
+
+// zrtFileTemp with a mode. An empty directory is the working directory.
+FilePtr createTempFile(cstr directory, cstr prefix, cstr suffix, uint32 mode, Owned<char>* path);
+
+// Renames, and commits the new name to disk. Returns the system's error code.
+int renameDurably(cstr source, cstr target, bool replace);
+// Report a code of the system the way zrtPathRename and zrtPathStat do.
+bool checkRename(int code);
+bool checkStat(int code);
+
+}  // namespace zrt

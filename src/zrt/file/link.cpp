@@ -1,0 +1,60 @@
+// Symbolic links, hard links and FIFOs.
+#include "platform/file.h"
+#include "zrt/core/concat.h"
+#include "zrt/file/file.h"
+
+using namespace zrt;
+
+namespace {
+
+constexpr ErrorDomain kLinkErrors{"zrt.link"};
+constexpr ErrorDomain kFifoErrors{"zrt.fifo"};
+
+bool checkIsLink(cstr path, zlinkerror code, cstr operation) {
+  zfileinfo info;
+  return zrtPathStat(path, false, &info) &&
+         (info.Type == ZFILE_TYPE_LINK ||
+          kLinkErrors.fail(ZERR_TYPE, code, operation, "the path is not a symbolic link"));
+}
+
+str readTarget(platform::Place link) {
+  platform::PathBuffer target;
+  bool read = kLinkErrors.check(platform::readLink(link, target), ZLINK_ERROR_READ, "read",
+                                "failed to read the symbolic link data");
+  return read ? concat({target}).release() : nullptr;
+}
+
+}  // namespace
+
+bool zrtLinkCreate(cstr target, cstr link, bool) {
+  if (!isPath(target) || !isPath(link)) return fail(ZERR_ARGUMENT);
+  return kLinkErrors.check(platform::makeSymbolicLink(target, link), ZLINK_ERROR_CREATE, "create",
+                           "failed to create the symbolic link");
+}
+
+bool zrtLinkHard(cstr existing, cstr link) {
+  if (!isPath(existing) || !isPath(link)) return fail(ZERR_ARGUMENT);
+  return kLinkErrors.check(platform::makeHardLink(existing, link), ZLINK_ERROR_CREATE, "hard-link",
+                           "failed to create the hard link");
+}
+
+str zrtLinkRead(cstr link) {
+  return checkIsLink(link, ZLINK_ERROR_READ, "read") ? readTarget(link) : nullptr;
+}
+
+str zrtLinkReadHandle(intptr_t handle, bool) {
+  if (handle < 0 || handle > INT32_MAX) return fail(ZERR_ARGUMENT);
+  return readTarget({int(handle), ""});
+}
+
+bool zrtLinkDelete(cstr link) {
+  return checkIsLink(link, ZLINK_ERROR_DELETE, "delete") &&
+         kLinkErrors.check(platform::removeFile(link), ZLINK_ERROR_DELETE, "delete",
+                           "failed to delete the symbolic link");
+}
+
+bool zrtFifoCreate(cstr path, uint32 mode) {
+  if (!isPath(path) || !isMode(mode)) return fail(ZERR_ARGUMENT);
+  return kFifoErrors.check(platform::makeFifo(path, mode), ZFIFO_ERROR_CREATE, "create",
+                           "failed to create the FIFO");
+}

@@ -1,0 +1,21 @@
+// The quick way to a file below a root, for serving it.
+#pragma once
+
+#include "platform/descriptor.h"
+#include "zrt/file.h"
+
+namespace zrt {
+
+struct ServedFile {
+  platform::Descriptor descriptor;  // Open for reading.
+  zfileinfo info;
+};
+
+// Opens whatever `path` names below the root, following links that stay inside, and never waits on
+// a FIFO: look at `info.Type`. A file that is there, and one that plainly is not, cost two system
+// calls at most and no memory. Sets no error.
+//
+// Nothing keeps writers out, so the file may shrink while it is being sent.
+bool openForServing(const zroot* root, cstr path, ServedFile* file);
+
+}  // namespace zrt

@@ -1,0 +1,227 @@
+// Reading, writing, copying and moving a file in one call.
+//
+// Whatever must appear whole is written to a draft beside its target and then renamed onto it.
+#include <algorithm>
+
+#include "platform/file.h"
+#include "platform/system_error.h"
+#include "zrt/core/view.h"
+#include "zrt/file/file.h"
+
+namespace zrt {
+namespace {
+
+// A temporary file in the directory of its target, deleted unless it is published.
+class Draft {
+ public:
+  Draft(cstr target, cstr prefix, uint32 mode) : target_(target) {
+    Owned<char> directory(zrtPathParent(target));
+    if (directory) file_ = createTempFile(directory.get(), prefix, ".tmp", mode, &path_);
+  }
+  ~Draft() {
+    if (path_) platform::removeFile(path_.get());
+  }
+
+  // Null, with the error set, when it could not be created.
+  zfile* file() const { return file_.get(); }
+  cstr path() const { return path_.get(); }
+
+  // Takes on the owner and the mode of `model`, less the `dropped` bits. A model that has vanished
+  // leaves the draft private.
+  bool resemble(cstr model, uint32 dropped) {
+    int code = platform::copyOwnerAndMode(file_->descriptor.get(), model, dropped);
+    zerrkind kind = platform::errorKind(code);
+    // Some file systems have one mode for all their files and refuse to change it.
+    if (kind == ZERR_NOT_FOUND || kind == ZERR_PERMISSION || kind == ZERR_UNSUPPORTED) return true;
+    return kFileErrors.check(code, ZFILE_ERROR_METADATA, "set-mode",
+                             "failed to update the path mode");
+  }
+
+  bool close() { return zrtClose(file_.release()); }
+
+  // After close. Returns the system's error code.
+  int publish(bool replace) {
+    int code = renameDurably(path_.get(), target_, replace);
+    if (code == 0) path_.reset();
+    return code;
+  }
+
+ private:
+  cstr target_;
+  Owned<char> path_;
+  FilePtr file_;
+};
+
+Failed failLimit() {
+  return kFileErrors.fail(ZERR_RANGE, ZFILE_ERROR_LIMIT, "read-all",
+                          "the file exceeds the configured read limit");
+}
+
+bool resizeBlock(Owned<uint8>& block, size_t size) {
+  auto* resized = static_cast<uint8*>(zrtRealloc(block.get(), size));
+  if (!resized) return false;
+  block.release();
+  block.reset(resized);
+  return true;
+}
+
+// The size is only a hint: files grow and shrink, and pipes and those in /proc report none.
+Owned<uint8> readToEnd(zfile* file, size_t limit, size_t* size) {
+  uint64 capacity;
+  if (!zrtFileSize(file, &capacity)) return nullptr;
+  Owned<uint8> data;
+  for (size_t total = 0;;) {
+    if (std::max(capacity, total) > limit) return failLimit();
+    if (!resizeBlock(data, capacity + 1)) return nullptr;
+    // A byte that lands in the terminator's place shows that there is more.
+    for (size_t count; total <= capacity; total += count) {
+      if (!zrtRead(file, data.get() + total, capacity + 1 - total, &count)) return nullptr;
+      if (count == 0) {
+        data.get()[*size = total] = 0;
+        return data;
+      }
+    }
+    capacity = std::min(std::max<uint64>(capacity * 2, 4096), limit);
+  }
+}
+
+// Copying and moving check the same things and differ in their words.
+struct Relocation {
+  zfileerror code;
+  cstr operation, badSource, badTarget, targetExists;
+
+  Failed fail(zerrkind kind, cstr message) const {
+    return kFileErrors.fail(kind, code, operation, message);
+  }
+};
+
+constexpr Relocation kCopy{ZFILE_ERROR_COPY, "copy", "the copy source path is not a regular file",
+                           "the copy target is not a regular file",
+                           "the copy target already exists"};
+constexpr Relocation kMove{ZFILE_ERROR_MOVE, "move", "the move source path is not a regular file",
+                           "the move target path is not a regular file",
+                           "the move target already exists"};
+
+bool checkEnds(const Relocation& way, cstr source, cstr target, bool replace) {
+  if (!isPath(target)) return fail(ZERR_ARGUMENT);
+  zfileinfo from, to;
+  bool exists;
+  if (!zrtPathStat(source, false, &from)) return false;
+  if (from.Type != ZFILE_TYPE_FILE) return way.fail(ZERR_TYPE, way.badSource);
+  if (!zrtPathStatOrMissing(target, false, &exists, &to)) return false;
+  if (!exists) return true;
+  if (to.Type != ZFILE_TYPE_FILE) return way.fail(ZERR_TYPE, way.badTarget);
+  if (from.Device == to.Device && from.Identity == to.Identity) {
+    return way.fail(ZERR_ARGUMENT, "source and target refer to the same file");
+  }
+  return replace || way.fail(ZERR_EXISTS, way.targetExists);
+}
+
+bool copyContent(zfile* from, zfile* to) {
+  constexpr size_t kChunk = 65536;  // Too much for a coroutine's stack.
+  Owned<char> chunk(static_cast<char*>(zrtMalloc(kChunk)));
+  for (size_t count; chunk && zrtRead(from, chunk.get(), kChunk, &count);) {
+    if (count == 0) return true;
+    if (!zrtWriteFull(to, chunk.get(), count, nullptr)) return false;
+  }
+  return false;
+}
+
+// The copy made for a move takes the original's place: it gets its owner, mode and times, and has
+// to be on disk before the original goes.
+bool copyFile(cstr source, cstr target, bool replace, bool forMove) {
+  FilePtr from = adoptFile({}, ZFILE_READ);
+  zfileinfo info;
+  if (!from ||
+      !kFileErrors.check(platform::openAnything(source, &from->descriptor), ZFILE_ERROR_OPEN,
+                         "open", "failed to open the file") ||
+      !zrtFileStat(from.get(), &info)) {
+    return false;
+  }
+  if (info.Type != ZFILE_TYPE_FILE) {
+    return kCopy.fail(ZERR_TYPE, "the copy source is not a regular file");
+  }
+
+  Draft draft(target, ".zrt-copy-", forMove ? kPrivateFileMode : info.Mode & 0777);
+  if (!draft.file() || !copyContent(from.get(), draft.file())) return false;
+  if (forMove && !(zrtPathSetTimes(draft.path(), false, &info.Accessed, &info.Modified) &&
+                   draft.resemble(source, 0) && zrtFlush(draft.file()))) {
+    return false;
+  }
+  return draft.close() && checkRename(draft.publish(replace));
+}
+
+}  // namespace
+
+bool writeFile(cstr path, zbytesview data, uint32 flags, uint32 mode) {
+  if (!isValid(data)) return fail(ZERR_ARGUMENT);
+  FilePtr file = openFile(path, flags, mode);
+  return file && zrtWriteFull(file.get(), data.Data, data.Size, nullptr) &&
+         zrtClose(file.release());
+}
+
+bool writeFileAtomic(cstr path, zbytesview data, uint32 mode) {
+  if (!isValid(data)) return fail(ZERR_ARGUMENT);
+  zfileinfo info;
+  bool exists;
+  if (!zrtPathStatOrMissing(path, false, &exists, &info)) return false;
+  if (exists && info.Type != ZFILE_TYPE_FILE) {
+    return kFileErrors.fail(ZERR_TYPE, ZFILE_ERROR_MOVE, "publish",
+                            "the atomic write target is not a regular file");
+  }
+
+  // A new file is created with its final mode, which lets the system apply the umask.
+  Draft draft(path, ".zrt-write-", exists ? kPrivateFileMode : mode);
+  if (!draft.file() || !zrtWriteFull(draft.file(), data.Data, data.Size, nullptr) ||
+      (exists && !draft.resemble(path, kSharedFileMode & ~mode)) || !zrtFlush(draft.file()) ||
+      !draft.close()) {
+    return false;
+  }
+  if (!exists) return checkRename(draft.publish(true));
+  return kFileErrors.check(draft.publish(true), ZFILE_ERROR_MOVE, "publish",
+                           "failed to atomically replace the target file");
+}
+
+}  // namespace zrt
+
+using namespace zrt;
+
+bytes zrtFileReadAll(cstr path, size_t* size) { return zrtFileReadAllLimit(path, SIZE_MAX, size); }
+
+bytes zrtFileReadAllLimit(cstr path, size_t limit, size_t* size) {
+  if (size) *size = 0;
+  FilePtr file = openFile(path, ZFILE_READ);
+  if (!file) return nullptr;
+  size_t total;
+  Owned<uint8> data = readToEnd(file.get(), std::min(limit, SIZE_MAX - 1), &total);
+  if (!data || !zrtClose(file.release())) return nullptr;
+  if (size) *size = total;
+  return data.release();
+}
+
+bool zrtFileWriteAll(cstr path, zbytesview data) {
+  return zrtFileWriteAllFlags(path, data, ZFILE_WRITE | ZFILE_CREATE | ZFILE_TRUNCATE);
+}
+
+bool zrtFileAppend(cstr path, zbytesview data) {
+  return zrtFileWriteAllFlags(path, data, ZFILE_WRITE | ZFILE_CREATE | ZFILE_APPEND);
+}
+
+bool zrtFileWriteAllFlags(cstr path, zbytesview data, uint32 flags) {
+  return writeFile(path, data, flags, kSharedFileMode);
+}
+
+bool zrtFileWriteAtomic(cstr path, zbytesview data) {
+  return writeFileAtomic(path, data, kSharedFileMode);
+}
+
+bool zrtFileCopy(cstr source, cstr target, bool replace) {
+  return checkEnds(kCopy, source, target, replace) && copyFile(source, target, replace, false);
+}
+
+bool zrtFileMove(cstr source, cstr target, bool replace) {
+  if (!checkEnds(kMove, source, target, replace)) return false;
+  int code = renameDurably(source, target, replace);
+  if (!platform::isCrossDevice(code)) return checkRename(code);
+  return copyFile(source, target, replace, true) && zrtFileDelete(source);
+}
