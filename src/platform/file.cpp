@@ -28,7 +28,8 @@ int attempt(Call&& call, Result* result = nullptr) {
 }
 
 int openWith(Place place, int flags, uint32 mode, Descriptor* file) {
-  return attempt([&] { return openat(place.directory, place.path, flags | O_CLOEXEC, mode); }, file);
+  return attempt([&] { return openat(place.directory, place.path, flags | O_CLOEXEC, mode); },
+                 file);
 }
 
 int openFlags(uint32 flags) {
@@ -65,19 +66,20 @@ int query(Place place, int flags, zfileinfo* info) {
   });
   if (code) return code;
 
-  *info = {.Type = typeOf(found.stx_mode),
-           .Available =
-               ZFILE_INFO_SIZE | ZFILE_INFO_MODE | ZFILE_INFO_IDENTITY | ZFILE_INFO_LINK_COUNT,
-           .Mode = found.stx_mode & 07777u,
-           .Size = found.stx_size,
-           .Device = makedev(found.stx_dev_major, found.stx_dev_minor),
-           .Identity = found.stx_ino,
-           .LinkCount = found.stx_nlink};
+  *info = {
+      .Type = typeOf(found.stx_mode),
+      .Available = ZFILE_INFO_SIZE | ZFILE_INFO_MODE | ZFILE_INFO_IDENTITY | ZFILE_INFO_LINK_COUNT,
+      .Mode = found.stx_mode & 07777u,
+      .Size = found.stx_size,
+      .Device = makedev(found.stx_dev_major, found.stx_dev_minor),
+      .Identity = found.stx_ino,
+      .LinkCount = found.stx_nlink};
   auto time = [&](uint32 field, statx_timestamp stamp, zfileinfoflag flag) -> ztime {
     constexpr int64 kLimit = INT64_MAX / ZRT_TIME_SECOND - 1;
     if (!(found.stx_mask & field)) return 0;
     info->Available |= flag;
-    return std::clamp<int64>(stamp.tv_sec, -kLimit, kLimit) * ZRT_TIME_SECOND + stamp.tv_nsec / 1000;
+    return std::clamp<int64>(stamp.tv_sec, -kLimit, kLimit) * ZRT_TIME_SECOND +
+           stamp.tv_nsec / 1000;
   };
   info->Accessed = time(STATX_ATIME, found.stx_atime, ZFILE_INFO_ACCESS_TIME);
   info->Modified = time(STATX_MTIME, found.stx_mtime, ZFILE_INFO_MODIFY_TIME);

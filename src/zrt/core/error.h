@@ -54,6 +54,10 @@ struct ErrorDomain {
                             cstr data = nullptr) const;
   // The kind follows from the errno value.
   [[gnu::cold]] Failed failSystem(int32 code, cstr operation, int systemCode, cstr message) const;
+  // True for the system code 0, else failSystem: `return kErrors.check(platform::call(), …);`
+  bool check(int systemCode, int32 code, cstr operation, cstr message) const {
+    return systemCode == 0 || failSystem(code, operation, systemCode, message);
+  }
   // The current error, if there is one, becomes the cause and lends its kind.
   [[gnu::cold]] Failed failWithCause(zerrkind kind, int32 code, cstr operation, cstr message) const;
   // With "offset=…" as the data.

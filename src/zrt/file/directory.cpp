@@ -60,7 +60,8 @@ zdirnext nextEntry(zdir& dir, zdirentry* entry) {
     bool full = dir.flags & ZDIR_STAT;
     if (full && !checkStat(code)) return ZDIR_NEXT_ERROR;
     zstrview text = strView(name);
-    *entry = {text, full ? info : brief(info), zrtUtf8Valid(text, nullptr) ? ZDIR_ENTRY_UTF8 : 0u};
+    *entry = {text, full ? info : brief(info)};
+    if (zrtUtf8Valid(text, nullptr)) entry->Flags = ZDIR_ENTRY_UTF8;
     return ZDIR_NEXT_ITEM;
   }
 }

@@ -89,7 +89,8 @@ zroot* zrtRootOpen(cstr path) {
   platform::Descriptor directory;
   int code = platform::openAnchor(path, true, &directory);
   if (platform::isNotDirectory(code) && zrtPathExists(path)) {
-    return kRootErrors.fail(ZERR_TYPE, ZROOT_ERROR_OPEN, "open", "the root path is not a directory");
+    return kRootErrors.fail(ZERR_TYPE, ZROOT_ERROR_OPEN, "open",
+                            "the root path is not a directory");
   }
   if (!kRootErrors.check(code, ZROOT_ERROR_OPEN, "open", "failed to open the root directory")) {
     return nullptr;

@@ -12,8 +12,8 @@ struct ServedFile {
 };
 
 // Opens whatever `path` names below the root, following links that stay inside, and never waits on
-// a FIFO: look at `info.Type`. A file that is there, and one that plainly is not, cost two system
-// calls at most and no memory. Sets no error.
+// a FIFO: look at `info.Type`. The root itself is ".". A file that is there, and one that plainly
+// is not, cost two system calls at most and no memory. Sets no error.
 //
 // Nothing keeps writers out, so the file may shrink while it is being sent.
 bool openForServing(const zroot* root, cstr path, ServedFile* file);
