@@ -1,0 +1,153 @@
+/* The contract between the server and a host's script. Including it also declares the runtime.
+ *
+ * A script exports any of the entry points at the end of this file, and the server calls those that
+ * it finds. Scripts read the records in place; their layouts only ever grow at the end. */
+#ifndef CVNBASE_H
+#define CVNBASE_H
+
+#include "zrt/error.h"
+#include "zrt/net_error.h"
+
+typedef struct zvalue zvalue;
+typedef struct znetengine znetengine;
+typedef struct znetbuf znetbuf;
+typedef struct znetstream znetstream;
+typedef struct znetudp znetudp;
+typedef struct znetudpmessage znetudpmessage;
+typedef struct ztlsstream ztlsstream;
+typedef struct zwsstream zwsstream;
+typedef struct zhttp1head zhttp1head;
+typedef struct zhttp1body zhttp1body;
+
+/* ---- Servers and hosts ---- */
+
+typedef enum CVN_RunState {
+  CVN_RUN_STARTING = 0,
+  CVN_RUN_RUNNING = 1,
+  CVN_RUN_RELOAD_FAILED = 2, /* the generation before keeps serving */
+  CVN_RUN_STOPPING = 3,
+  CVN_RUN_STOPPED = 4 /* also: disabled */
+} CVN_RunState;
+
+typedef struct CVN_ServerInfo CVN_ServerInfo;
+
+/* A text is NULL where the configuration has none. File names are absolute. */
+typedef struct CVN_HostInfo {
+  bool Enabled;
+  cstr Name;
+  cstr Host;    /* domain names, separated by ';' */
+  cstr Path;    /* the directory of the static files */
+  cstr DevLang; /* NULL or "c": DevFile is compiled; anything else: no script */
+  cstr DevFile;
+  cstr TlsCA;
+  cstr TlsCert;
+  cstr TlsKey;
+  CVN_RunState State;
+  ptr Runtime; /* the server's own */
+  CVN_ServerInfo* Server;
+  zvalue* Custom;  /* the host's settings that the server doesn't know; borrowed */
+  cstr DevInc;     /* include directories, separated by ';' */
+  cstr DevLib;     /* library directories, separated by ';' */
+  ptr RuntimeLock; /* the server's own */
+} CVN_HostInfo;
+
+struct CVN_ServerInfo {
+  bool Enabled;
+  cstr Class; /* "http", "app", "ws", "tcp", "udp" or "custom" */
+  cstr Name;
+  cstr IP; /* NULL: "0.0.0.0" */
+  uint16 Port;
+  bool TLS;
+  uint16 PortTLS;
+  cstr IPTLS;       /* NULL: IP */
+  uint32 Backlog;   /* 0: 256 */
+  size_t RecvLimit; /* 0: the class's default */
+  CVN_HostInfo* DefaultHost;
+  uint32 HostCount; /* of Hosts, which doesn't hold the default host */
+  CVN_HostInfo** Hosts;
+  CVN_RunState State;
+  ptr Runtime;        /* the server's own */
+  znetengine* Engine; /* the process's network engine */
+  zvalue* Custom;     /* the settings that the server doesn't know; borrowed */
+  ptr Generation;     /* the server's own */
+  ptr ConfigOwner;    /* the server's own */
+  uint16 PortBound;   /* the port that an "http" or "app" server listens on; 0 until then */
+};
+
+/* Whether a class name is "http" or "app". */
+static inline bool CVN_ClassIsHttp(cstr sClass) {
+  cstr sName = sClass != NULL && sClass[0] == 'a' ? "app" : "http";
+  if (sClass == NULL) return false;
+  while (*sName != 0 && *sName == *sClass) ++sName, ++sClass;
+  return *sName == *sClass;
+}
+
+/* ---- What the entry points are given ---- */
+
+/* An HTTP request, valid during the call. Its whole body is in the stream's receive buffer: feed
+ * those bytes to `body` without consuming them, and the server drops them afterwards. */
+typedef struct CVN_HttpReq {
+  znetstream* tcp; /* exactly one of these two is set */
+  ztlsstream* tls;
+  const zhttp1head* head;
+  zhttp1body* body;
+  CVN_HostInfo* host;
+  CVN_ServerInfo* server;
+} CVN_HttpReq;
+
+/* Any other result closes the connection. */
+typedef enum CVN_RequestResult {
+  CVN_OK = 0,       /* the script has sent a complete response */
+  CVN_FALLBACK = 1, /* answer from the host's files */
+  CVN_TAKEOVER = 2  /* the script goes on with the stream by itself and closes it in the end */
+} CVN_RequestResult;
+
+/* A connection of a "tcp" server, valid during the call. Exactly one member is set. */
+typedef struct CVN_StreamConn {
+  znetstream* tcp;
+  ztlsstream* tls;
+} CVN_StreamConn;
+
+/* ---- Entry points ---- */
+
+#define CVN_SYM_SERVICE_INIT "ServiceInit"
+#define CVN_SYM_SERVICE_UNIT "ServiceUnit"
+#define CVN_SYM_SERVICE_SWAP "ServiceSwap"
+#define CVN_SYM_REQUEST_PROC "RequestProc"
+#define CVN_SYM_EVENT_OPEN "EventOpen"
+#define CVN_SYM_EVENT_DATA "EventData"
+#define CVN_SYM_EVENT_CLOSE "EventClose"
+#define CVN_SYM_EVENT_DGRAM "EventDgram"
+#define CVN_SYM_WS_OPEN "WsOpen"
+#define CVN_SYM_WS_TEXT "WsText"
+#define CVN_SYM_WS_BINARY "WsBinary"
+#define CVN_SYM_WS_PING "WsPing"
+#define CVN_SYM_WS_PONG "WsPong"
+#define CVN_SYM_WS_CLOSE "WsClose"
+
+/* Before the host serves anything, and once after the last call into the script. */
+typedef void (*CVN_ServiceInitProc)(CVN_HostInfo* pHost);
+typedef void (*CVN_ServiceUnitProc)(CVN_HostInfo* pHost);
+/* Hands a value to the script that replaces this one. */
+typedef bool (*CVN_ServiceSwapProc)(CVN_HostInfo* pHost, zvalue** ppValue);
+
+/* The rest run on the connection's network worker, on several workers at once. While one runs, its
+ * worker serves nobody else. */
+typedef CVN_RequestResult (*CVN_RequestProc)(CVN_HttpReq* pReq);
+
+typedef void (*CVN_EventOpenProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn);
+typedef void (*CVN_EventDataProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, znetbuf* pBuffer);
+typedef void (*CVN_EventCloseProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, znetresult eResult,
+                                   const zerror* pError);
+typedef void (*CVN_EventDgramProc)(CVN_HostInfo* pHost, znetudp* pUdp,
+                                   const znetudpmessage* pMessage);
+
+typedef void (*CVN_WsOpenProc)(CVN_HostInfo* pHost, zwsstream* pWs);
+typedef void (*CVN_WsTextProc)(CVN_HostInfo* pHost, zwsstream* pWs, zstrview tText);
+typedef void (*CVN_WsBinaryProc)(CVN_HostInfo* pHost, zwsstream* pWs, zbytesview tData);
+typedef void (*CVN_WsPingProc)(CVN_HostInfo* pHost, zwsstream* pWs, zbytesview tPayload);
+typedef void (*CVN_WsPongProc)(CVN_HostInfo* pHost, zwsstream* pWs, zbytesview tPayload);
+typedef void (*CVN_WsCloseProc)(CVN_HostInfo* pHost, zwsstream* pWs, uint16 iCode,
+                                zstrview tReason);
+
+#endif
