@@ -66,6 +66,10 @@ static inline bool zrtMemRangesOverlap(const void* pLeft, size_t iLeftSize, cons
          (uintptr_t)pRight < (uintptr_t)pLeft + iLeftSize;
 }
 
+/* Frees the current error and the default temporary arena of every thread that is still alive. For
+ * a host that has stopped all work in the runtime and will start none. Always true. */
+ZRT_API bool zrtRuntimeRetireThreadStorage(void);
+
 /* ---- Limits for untrusted input ---- */
 
 #define ZRT_RESOURCE_LIMITS_VERSION 1u

@@ -69,3 +69,8 @@ std::string TempDir::read(std::string_view name) const {
 }
 
 }  // namespace zrt::test
+
+// Tests ask for impossible sizes on purpose, and expect null where a sanitizer would end the
+// process.
+extern "C" const char* __asan_default_options() { return "allocator_may_return_null=1"; }
+extern "C" const char* __tsan_default_options() { return "allocator_may_return_null=1"; }

@@ -6,7 +6,9 @@
 #include <cstring>
 
 #include "zrt/core/checked.h"
-#include "zrt/core/view.h"
+#include "zrt/core/heap/backing.h"
+#include "zrt/core/heap/stats.h"
+#include "zrt/core/heap/thread_heap.h"
 
 struct alignas(16) ztempblock {
   ztempblock* next;
@@ -29,13 +31,14 @@ bool prepare(ztemparena* arena) {
 ztempblock* newBlock(size_t capacity, ztempblock* next) {
   size_t size;
   if (!addSizes(capacity, sizeof(ztempblock), &size)) return nullptr;
-  void* memory = zrtMalloc(size);
-  return memory ? new (memory) ztempblock{next, capacity, 0} : nullptr;
+  void* memory = heap::backingAllocate(size);
+  if (!memory) return fail(ZERR_MEMORY);
+  return new (memory) ztempblock{next, capacity, 0};
 }
 
 // Frees the chain at `link`, up to `end`.
 void freeBlocks(ztempblock*& link, const ztempblock* end = nullptr) {
-  while (link != end) zrtFree(std::exchange(link, link->next));
+  while (link != end) heap::backingFree(std::exchange(link, link->next));
 }
 
 void emptyBlocks(ztempblock* block) {
@@ -86,7 +89,13 @@ void retain(ztemparena& arena, size_t limit) {
   arena.Current = arena.Blocks;
 }
 
-void takeBack(ztemparena& arena, size_t bytesLeft) { arena.CurrentBytes = bytesLeft; }
+// Changes the count of bytes handed out, and tells the memory debugger.
+void setCurrentBytes(ztemparena& arena, size_t byteCount, zmemdebugeventkind reason) {
+  int64 change = byteCount - std::exchange(arena.CurrentBytes, byteCount);
+  arena.PeakBytes = std::max(arena.PeakBytes, byteCount);
+  if (change == 0) return;
+  if (heap::ThreadHeap* own = heap::threadHeap()) own->journal.temporary(reason, change);
+}
 
 bool checkNoScope(ztemparena* arena) {
   return prepare(arena) && (arena->ScopeDepth == 0 || fail(ZERR_STATE));
@@ -130,7 +139,7 @@ bool zrtTempInit(ztemparena* arena, const ztempconfig* config) {
 
 void zrtTempUnit(ztemparena* arena) {
   if (!arena) return;
-  takeBack(*arena, 0);
+  setCurrentBytes(*arena, 0, ZMEMDEBUG_TEMP_RESET);
   freeBlocks(arena->Blocks);
   freeBlocks(arena->Spill);
   *arena = {};
@@ -150,8 +159,8 @@ ptr zrtTempAlloc(ztemparena* arena, size_t size) {
   ztempblock* block =
       rounded > arena->SpillLimit ? spillBlock(*arena, rounded) : regularBlock(*arena, rounded);
   if (!block) return nullptr;
-  arena->CurrentBytes += rounded;
-  arena->PeakBytes = std::max(arena->PeakBytes, arena->CurrentBytes);
+  setCurrentBytes(*arena, arena->CurrentBytes + rounded, ZMEMDEBUG_TEMP_ALLOC);
+  heap::count(&zmemstats::TempCalls, &zmemstats::TempBytes, size);
   return block->data() + std::exchange(block->used, block->used + rounded);
 }
 
@@ -171,7 +180,7 @@ str zrtTempStr(ztemparena* arena, zstrview text) {
 
 bool zrtTempReset(ztemparena* arena) {
   if (!checkNoScope(arena)) return false;
-  takeBack(*arena, 0);
+  setCurrentBytes(*arena, 0, ZMEMDEBUG_TEMP_RESET);
   emptyBlocks(arena->Blocks);
   freeBlocks(arena->Spill);
   retain(*arena, arena->RetainLimit);
@@ -217,7 +226,7 @@ bool zrtTempEnd(ztempmark* mark) {
   arena.Current = mark->Current ? mark->Current : arena.Blocks;
   emptyBlocks(arena.Current);
   if (mark->Current) mark->Current->used = mark->Used;
-  takeBack(arena, mark->CurrentBytes);
+  setCurrentBytes(arena, mark->CurrentBytes, ZMEMDEBUG_TEMP_REWIND);
   --arena.ScopeDepth;
   arena.ActiveScopeId = mark->ParentId;
   mark->Active = false;

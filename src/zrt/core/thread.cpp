@@ -5,6 +5,7 @@
 
 #include "platform/thread.h"
 #include "zrt/core/error.h"
+#include "zrt/core/heap/thread_heap.h"
 #include "zrt/core/lock.h"
 #include "zrt/core/ownership.h"
 
@@ -49,6 +50,7 @@ void* run(void* argument) {
   if (auto detach = gCoroutineDetach.load()) detach();
   zrtThreadKeysClear();
   fiberLocal().release();
+  heap::leaveThreadHeap();
   tCurrent = nullptr;
 
   thread->mutex.lock();

@@ -1,0 +1,193 @@
+// The registry keeps its records apart from the blocks, where no stray write reaches them, and is
+// split into stripes so that threads seldom meet. No two locks of this file are held together.
+#include "zrt/core/heap/direct.h"
+
+#include <cstdlib>
+#include <span>
+
+#include "zrt/core/heap/backing.h"
+#include "zrt/core/lock.h"
+
+namespace zrt::heap::direct {
+namespace {
+
+// The bytes around a block: its canaries, and some distance from the backing allocator's own data.
+constexpr size_t kMargin = kSanitized ? 0 : 32;
+
+struct Record {
+  HiddenAddress address;  // Null in an empty place.
+  size_t size;
+  cstr file;
+  uint32 line;
+  bool live;
+
+  bool empty() const { return address == HiddenAddress::kNull; }
+};
+
+uint64 hashOf(HiddenAddress address) {
+  return static_cast<uint64>(address) * 0x9E3779B97F4A7C15 >> 20;
+}
+
+// A hash table with linear probing, at most half full.
+class alignas(64) Stripe {
+ public:
+  bool insert(const Record& record) {
+    Lock lock(mutex_);
+    if (2 * count_ >= table_.size() && !grow()) return false;
+    table_[placeOf(record.address)] = record;
+    ++count_;
+    return true;
+  }
+
+  Found find(HiddenAddress address, bool markFreed) {
+    Lock lock(mutex_);
+    if (count_ == 0) return {};
+    Record& record = table_[placeOf(address)];
+    if (record.empty()) return {};
+    Found found{record.live ? Found::kLive : Found::kFreed, record.size};
+    if (markFreed) record.live = false;
+    return found;
+  }
+
+  void erase(HiddenAddress address) {
+    Lock lock(mutex_);
+    size_t place = placeOf(address);
+    table_[place] = {};
+    --count_;
+    // The records behind it may have probed past it.
+    while (!table_[place = wrap(place + 1)].empty()) {
+      Record record = std::exchange(table_[place], {});
+      table_[placeOf(record.address)] = record;
+    }
+  }
+
+  void visitLive(zmemdebugallocationvisitor visit, ptr data) {
+    Lock lock(mutex_);
+    for (const Record& record : table_) {
+      zmemdebugallocation allocation{reveal(record.address), record.size, record.file, record.line};
+      if (record.live) visit(&allocation, data);
+    }
+  }
+
+ private:
+  size_t wrap(size_t place) const { return place & (table_.size() - 1); }
+
+  // Where the address is, or would go.
+  size_t placeOf(HiddenAddress address) const {
+    size_t place = wrap(hashOf(address));
+    while (!table_[place].empty() && table_[place].address != address) place = wrap(place + 1);
+    return place;
+  }
+
+  bool grow() {
+    size_t size = table_.empty() ? 16 : 2 * table_.size();
+    auto* larger = static_cast<Record*>(std::calloc(size, sizeof(Record)));
+    if (!larger) return false;
+    std::span<Record> old = std::exchange(table_, {larger, size});
+    for (const Record& record : old) {
+      if (!record.empty()) table_[placeOf(record.address)] = record;
+    }
+    std::free(old.data());
+    return true;
+  }
+
+  Mutex mutex_;
+  std::span<Record> table_;
+  size_t count_ = 0;
+};
+
+constinit Stripe gStripes[64];
+
+Stripe& stripeOf(const void* block) { return gStripes[hashOf(hide(block)) >> 38]; }
+
+void release(void* block) {
+  stripeOf(block).erase(hide(block));
+  backingFree(static_cast<char*>(block) - kMargin);
+}
+
+// Freed blocks, oldest first. It is limited in bytes too: poisoning has made every page resident.
+class Quarantine {
+ public:
+  static constexpr size_t kMostBlocks = 256, kMostBytes = 64 << 20;
+
+  void admit(void* block, size_t size) {
+    for (bool admitted = false; !admitted;) {
+      void* evicted = nullptr;
+      {
+        Lock lock(mutex_);
+        if (!hasRoom(size)) evicted = popOldest();
+        if ((admitted = hasRoom(size))) {
+          entries_[(oldest_ + count_++) % kMostBlocks] = {block, size};
+          bytes_ += size;
+        }
+      }
+      if (evicted) release(evicted);
+    }
+  }
+
+  // Null when it is empty.
+  void* evict() {
+    Lock lock(mutex_);
+    return count_ ? popOldest() : nullptr;
+  }
+
+  void summarise(zmemdebugsnapshot* snapshot) {
+    Lock lock(mutex_);
+    snapshot->QuarantineCount = count_;
+    snapshot->QuarantineBytes = bytes_;
+  }
+
+ private:
+  struct Entry {
+    void* block;
+    size_t size;
+  };
+
+  bool hasRoom(size_t size) const { return count_ < kMostBlocks && bytes_ + size <= kMostBytes; }
+
+  void* popOldest() {
+    Entry entry = entries_[oldest_++ % kMostBlocks];
+    --count_;
+    bytes_ -= entry.size;
+    return entry.block;
+  }
+
+  Mutex mutex_;
+  size_t oldest_ = 0, count_ = 0, bytes_ = 0;
+  Entry entries_[kMostBlocks] = {};
+};
+
+constinit Quarantine gQuarantine;
+
+}  // namespace
+
+void* allocate(size_t size, bool zeroed, Site site) {
+  auto* memory = static_cast<char*>(backingAllocate(size + 2 * kMargin, zeroed));
+  if (!memory) return nullptr;
+  void* block = memory + kMargin;
+  if (stripeOf(block).insert({hide(block), size, site.file, site.line, true})) return block;
+  backingFree(memory);
+  return nullptr;
+}
+
+Found inspect(const void* block) { return stripeOf(block).find(hide(block), false); }
+
+Found claim(const void* block) { return stripeOf(block).find(hide(block), true); }
+
+void dispose(void* block, size_t size, bool quarantine) {
+  if (kSanitized || !quarantine || size > Quarantine::kMostBytes) return release(block);
+  std::memset(block, kFreedFill, size);
+  gQuarantine.admit(block, size);
+}
+
+void visitLive(zmemdebugallocationvisitor visit, ptr data) {
+  for (Stripe& stripe : gStripes) stripe.visitLive(visit, data);
+}
+
+void summariseQuarantine(zmemdebugsnapshot* snapshot) { gQuarantine.summarise(snapshot); }
+
+void emptyQuarantine() {
+  while (void* block = gQuarantine.evict()) release(block);
+}
+
+}  // namespace zrt::heap::direct

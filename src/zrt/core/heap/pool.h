@@ -1,0 +1,144 @@
+// Pooled blocks: those of up to 1024 bytes, in 64 size classes.
+//
+// A slab is an aligned 8 KiB of equal slots and is never given back. A map from addresses to slabs
+// says whether a pointer is pooled, and of which class, before anything near it is read. Free slots
+// travel in chains as long as a slab has slots: a thread's cache holds up to two for each class,
+// and trades whole ones with the shared depot.
+#pragma once
+
+#include <algorithm>
+
+#include "zrt/core/heap/block.h"
+#include "zrt/core/owned.h"
+#include "zrt/memory_debug.h"
+
+namespace zrt::heap {
+
+// The header before a pooled block. Eight more bytes follow the class's size: room for the back
+// canary while the block is live, and the chain's link while it is free. So the whole of a free
+// block is poison, and writing to it cannot break the heap.
+class Slot {
+ public:
+  static constexpr size_t stride(size_t sizeClass) {
+    return sizeof(Slot) + classSize(sizeClass) + sizeof(Slot*);
+  }
+
+  // For any pointer into a slab.
+  static Slot* of(void* block) { return static_cast<Slot*>(block) - 1; }
+  Found inspect(size_t sizeClass) {
+    if (state_ == markFor(this, kLive)) [[likely]]
+      return {Found::kLive, std::min<size_t>(size_, classSize(sizeClass))};
+    return state_ == markFor(this, kFreed) ? Found{Found::kFreed, size_} : Found{};
+  }
+
+  char* block() { return reinterpret_cast<char*>(this + 1); }
+  size_t size() const { return size_; }
+  Site site() const { return {static_cast<cstr>(+file_), line_}; }
+
+  void markLive(size_t size, Site site) {
+    line_ = site.line;
+    size_ = size;
+    file_ = site.file;
+    state_ = markFor(this, kLive);
+  }
+  void markFreed() { state_ = markFor(this, kFreed); }
+
+  // Fills the block, and returns whether it held nothing but poison.
+  bool refill(size_t sizeClass, Fill fill) {
+    Chunk damage = {};
+    forEachChunk(sizeClass, [&](Chunk& chunk) {
+      damage |= std::exchange(chunk, repeat(fill)) ^ repeat(kFreedFill);
+    });
+    return (damage[0] | damage[1]) == 0;
+  }
+  void poison(size_t sizeClass) {
+    forEachChunk(sizeClass, [](Chunk& chunk) { chunk = repeat(kFreedFill); });
+  }
+
+  Slot*& next(size_t sizeClass) {
+    return *reinterpret_cast<Slot**>(block() + classSize(sizeClass));
+  }
+  // In the depot, the first slot of a chain leads to the next chain.
+  Slot* nextChain() const { return static_cast<Slot*>(const_cast<void*>(+file_)); }
+  void setNextChain(Slot* chain) { file_ = chain; }
+
+ private:
+  static constexpr uint32 kLive = 0x5A4D454D, kFreed = 0x46524545;
+
+  using Chunk [[gnu::vector_size(kAlignment)]] = uint64;
+  static Chunk repeat(Fill fill) { return Chunk{} + fill * 0x0101010101010101u; }
+
+  // Most blocks are a few chunks long, too short to repay a call of memset.
+  void forEachChunk(size_t sizeClass, auto visit) {
+    Chunk* chunks = reinterpret_cast<Chunk*>(block());
+    for (size_t i = 0; i <= sizeClass; ++i) {
+      visit(chunks[i]);
+      asm("" : "+r"(i));  // Keeps the compiler from making that call.
+    }
+  }
+
+  Published<uint32> line_;
+  Published<uint32> size_;
+  Published<const void*> file_;
+  Published<uint32> state_;
+  [[maybe_unused]] uint32 frontCanary_;
+};
+
+// Two levels of bytes, one for each slab's worth of the 47-bit address space.
+class SlabMap {
+ public:
+  static constexpr size_t kSlabSize = 8 << 10;
+  static constexpr size_t kNotPooled = SIZE_MAX;
+
+  // The class of the slab that a possible block lies in.
+  static size_t classAt(const void* block) {
+    uintptr_t address = reinterpret_cast<uintptr_t>(block), slab = address / kSlabSize;
+    if (kSanitized || address % kAlignment || slab >= kLeafCount * kLeafSize) return kNotPooled;
+    Entry* leaf = leaves_[slab / kLeafSize].load(std::memory_order_acquire);
+    return leaf ? leaf[slab % kLeafSize].load(std::memory_order_acquire) - size_t{1} : kNotPooled;
+  }
+
+  // Makes room for a slab's entry. One thread at a time.
+  static bool reserve(const char* slab);
+  static void enter(const char* slab, size_t sizeClass);
+  static void forEach(auto visit);
+
+ private:
+  using Entry = std::atomic<uint8>;  // The class plus 1, or 0.
+  static constexpr size_t kLeafSize = 1 << 18, kLeafCount = (1ull << 47) / kSlabSize / kLeafSize;
+
+  static std::atomic<Entry*> leaves_[kLeafCount];
+};
+
+// One thread's free slots of one class.
+class SlotCache {
+ public:
+  // Null when there is no memory.
+  Slot* take(size_t sizeClass) {
+    if (!chain_ && !restock(sizeClass)) [[unlikely]]
+      return nullptr;
+    ++room_;
+    return std::exchange(chain_, chain_->next(sizeClass));
+  }
+
+  void put(Slot* slot, size_t sizeClass) {
+    if (room_ == 0) [[unlikely]]
+      startChain(sizeClass);
+    --room_;
+    slot->next(sizeClass) = std::exchange(chain_, slot);
+  }
+
+ private:
+  bool restock(size_t sizeClass);
+  void startChain(size_t sizeClass);
+
+  Slot* chain_ = nullptr;
+  size_t room_ = 0;  // What `chain_` lacks of a whole one.
+  Slot* spare_ =
+      nullptr;  // A whole chain: it keeps a thread that hovers at a boundary off the depot.
+};
+
+// Blocks that are allocated or freed meanwhile may be missed or shown with stale fields.
+void visitLivePooled(zmemdebugallocationvisitor visit, ptr data);
+
+}  // namespace zrt::heap

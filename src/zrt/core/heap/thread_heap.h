@@ -1,0 +1,32 @@
+// The part of the heap that a thread has to itself, and shares with its coroutines.
+//
+// It is never freed. When its thread ends, it waits as it is for the next new thread: so nothing
+// needs flushing or merging, and readers can look at it without a lock.
+#pragma once
+
+#include "zrt/core/heap/journal.h"
+#include "zrt/core/heap/pool.h"
+
+namespace zrt::heap {
+
+struct alignas(128) ThreadHeap {
+  SlotCache caches[kClassCount];
+  Journal journal;
+  ThreadHeap* nextUnused = nullptr;
+};
+
+namespace detail {
+extern thread_local constinit ThreadHeap* tThreadHeap;
+[[gnu::cold]] ThreadHeap* adoptThreadHeap();
+}  // namespace detail
+
+// Null only when the thread has none yet and there is no memory for one.
+inline ThreadHeap* threadHeap() {
+  ThreadHeap* heap = detail::tThreadHeap;
+  return heap ? heap : detail::adoptThreadHeap();
+}
+
+// For the end of a thread. A later allocation adopts one again.
+void leaveThreadHeap();
+
+}  // namespace zrt::heap
