@@ -1,0 +1,50 @@
+#include "zrt/http/head_buffer.h"
+
+#include "zrt/http/arguments.h"
+#include "zrt/http1_net.h"
+
+namespace zrt::http {
+namespace {
+
+template <auto parse>
+zhttp1status parseChain(znetbuf* buffer, zhttp1head* head, const zhttp1limits* given,
+                        zhttp1errorinfo* info) {
+  // The parser itself words what is wrong with the arguments.
+  if (!buffer) return parse({nullptr, 1}, head, given, info);
+  if (given && !Region(given).valid()) return parse({}, head, given, info);
+
+  znetspan span{};
+  if (!zrtNetBufFront(buffer, &span) || span.Size < buffer->Size) {
+    zhttp1limits limits;
+    zrtHttp1LimitsInit(&limits);
+    size_t size = decisivePrefix(*buffer, given ? load(given).MaxHead : limits.MaxHead);
+    if (size && !zrtNetBufPullup(buffer, size, &span)) return ZHTTP1_ERROR;
+    span.Size = size;
+  }
+  return parse({span.Data, span.Size}, head, given, info);
+}
+
+}  // namespace
+
+size_t decisivePrefix(const znetbuf& buffer, size_t maxHead, size_t from) {
+  constexpr std::string_view kEnd = "\r\n\r\n";
+  size_t lineFeed = zrtNetBufFind(&buffer, '\n', std::max(from, kEnd.size() - 1));
+  for (; lineFeed < maxHead; lineFeed = zrtNetBufFind(&buffer, '\n', lineFeed + 1)) {
+    char window[kEnd.size()];
+    zrtNetBufPeek(&buffer, lineFeed + 1 - sizeof window, window, sizeof window);
+    if (kEnd == std::string_view(window, sizeof window)) return lineFeed + 1;
+  }
+  return buffer.Size > maxHead ? maxHead + 1 : 0;
+}
+
+}  // namespace zrt::http
+
+zhttp1status zrtHttp1RequestParseBuffer(znetbuf* buffer, zhttp1head* head,
+                                        const zhttp1limits* limits, zhttp1errorinfo* info) {
+  return zrt::http::parseChain<zrtHttp1RequestParse>(buffer, head, limits, info);
+}
+
+zhttp1status zrtHttp1ResponseParseBuffer(znetbuf* buffer, zhttp1head* head,
+                                         const zhttp1limits* limits, zhttp1errorinfo* info) {
+  return zrt::http::parseChain<zrtHttp1ResponseParse>(buffer, head, limits, info);
+}
