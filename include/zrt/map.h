@@ -1,4 +1,4 @@
-/* A hash map from byte strings to value slots of one size.
+/* A hash map from byte strings to value slots of one size, and an ordered map from integers.
  *
  * Keys are copied, with a zero byte behind them. A stored key and its slot stay where they are
  * until the key is removed, and all walks follow the order of insertion. By default keys are
@@ -10,7 +10,7 @@
 #ifndef ZRT_MAP_H
 #define ZRT_MAP_H
 
-#include "zrt/error.h"
+#include "zrt/avl.h"
 
 #define ZRT_MAP_ALIGNMENT_DEFAULT 16u
 #define ZRT_MAP_BUCKETS_MIN 16u
@@ -106,5 +106,75 @@ ZRT_API bool zrtMapIterBegin(zmap* pMap, zmapiter* pIterator);
 ZRT_API bool zrtMapIterRBegin(zmap* pMap, zmapiter* pIterator);
 ZRT_API ptr zrtMapIterNext(zmapiter* pIterator, zbytesview* pKey);
 ZRT_API void zrtMapIterEnd(zmapiter* pIterator);
+
+/* ---- Maps from integers ----
+ *
+ * The operations mean what they do above, but walks follow the order of the keys, while Clear, Unit
+ * and Destroy drop the values in no such order. Sources and outputs must lie outside the map's
+ * memory. The record points to itself, so it must not be moved. */
+
+#define ZRT_INT_MAP_ALIGNMENT_DEFAULT 16u
+
+typedef void (*zintmapdrop)(int64 iKey, ptr pValue, ptr pUserData);
+typedef bool (*zintmapinit)(int64 iKey, ptr pValue, ptr pUserData);
+typedef bool (*zintmapvisitor)(int64 iKey, ptr pValue, ptr pUserData);
+
+typedef struct zintmap {
+  zavltree Tree;
+  size_t ValueSize;
+  size_t ValueOffset;
+  size_t Alignment;
+  zintmapdrop Drop;
+  ptr UserData;
+  uint32 Flags;
+} zintmap;
+
+typedef struct zintmapiter {
+  zintmap* Map; /* NULL once it has ended */
+  zavltreeiter Base;
+} zintmapiter;
+
+ZRT_API bool zrtIntMapInit(zintmap* pMap, size_t iValueSize);
+ZRT_API bool zrtIntMapInitAligned(zintmap* pMap, size_t iValueSize, size_t iAlignment);
+ZRT_API zintmap* zrtIntMapCreate(size_t iValueSize);
+ZRT_API zintmap* zrtIntMapCreateAligned(size_t iValueSize, size_t iAlignment);
+ZRT_API bool zrtIntMapSetDrop(zintmap* pMap, zintmapdrop pDrop, ptr pUserData);
+ZRT_API void zrtIntMapUnit(zintmap* pMap);
+ZRT_API void zrtIntMapDestroy(zintmap* pMap);
+ZRT_API void zrtIntMapClear(zintmap* pMap);
+/* Releases the empty pages of slots beyond `iRetainEmpty` and returns their number. */
+ZRT_API size_t zrtIntMapTrim(zintmap* pMap, size_t iRetainEmpty);
+ZRT_API size_t zrtIntMapCount(const zintmap* pMap);
+
+ZRT_API ptr zrtIntMapGetOrAdd(zintmap* pMap, int64 iKey, bool* pNew);
+ZRT_API ptr zrtIntMapGetOrInit(zintmap* pMap, int64 iKey, zintmapinit pInit, ptr pUserData,
+                               bool* pNew);
+ZRT_API bool zrtIntMapSet(zintmap* pMap, int64 iKey, const void* pValue);
+ZRT_API ptr zrtIntMapGet(zintmap* pMap, int64 iKey);
+ZRT_API const void* zrtIntMapConstGet(const zintmap* pMap, int64 iKey);
+ZRT_API bool zrtIntMapHas(const zintmap* pMap, int64 iKey);
+ZRT_API bool zrtIntMapRemove(zintmap* pMap, int64 iKey);
+ZRT_API bool zrtIntMapTake(zintmap* pMap, int64 iKey, ptr pValue);
+
+ZRT_API bool zrtIntMapSetPtr(zintmap* pMap, int64 iKey, ptr pValue);
+ZRT_API ptr zrtIntMapGetPtr(const zintmap* pMap, int64 iKey);
+ZRT_API bool zrtIntMapTakePtr(zintmap* pMap, int64 iKey, ptr* pValue);
+
+/* A slot and, unless that output is NULL, its key (0 without a slot). LowerBound finds the first
+ * key from `iKey` on, UpperBound the first above it. */
+ZRT_API ptr zrtIntMapFirst(zintmap* pMap, int64* pKey);
+ZRT_API ptr zrtIntMapLast(zintmap* pMap, int64* pKey);
+ZRT_API ptr zrtIntMapLowerBound(zintmap* pMap, int64 iKey, int64* pActualKey);
+ZRT_API ptr zrtIntMapUpperBound(zintmap* pMap, int64 iKey, int64* pActualKey);
+
+ZRT_API size_t zrtIntMapVisit(zintmap* pMap, zintmapvisitor pVisitor, ptr pUserData);
+
+/* From ascends and RFrom descends from `iKey`, which is included if it is there. */
+ZRT_API bool zrtIntMapIterBegin(zintmap* pMap, zintmapiter* pIterator);
+ZRT_API bool zrtIntMapIterRBegin(zintmap* pMap, zintmapiter* pIterator);
+ZRT_API bool zrtIntMapIterFrom(zintmap* pMap, int64 iKey, zintmapiter* pIterator);
+ZRT_API bool zrtIntMapIterRFrom(zintmap* pMap, int64 iKey, zintmapiter* pIterator);
+ZRT_API ptr zrtIntMapIterNext(zintmapiter* pIterator, int64* pKey);
+ZRT_API void zrtIntMapIterEnd(zintmapiter* pIterator);
 
 #endif

@@ -20,7 +20,7 @@ struct FiberLocal {
   ztemparena* tempArena = nullptr;  // When set, it stands in for the fiber's own.
   NotificationBatch* notifications = nullptr;
   void* runningScript = nullptr;   // The server's: the script whose code is being called.
-  const void* stackEnd = nullptr;  // Of a coroutine: the address just above its stack.
+  const void* stackEnd = nullptr;  // Of a coroutine: its outermost frame.
 
   // Frees what the fiber still owns. For its end; the struct is usable afterwards.
   void release();
