@@ -89,4 +89,66 @@ ZRT_API zutfstatus zrtUtf8StateFeed(zutf8state* pState, zstrview tChunk, bool bF
 /* The offset of the first bad sequence, or ZRT_NPOS. */
 ZRT_API size_t zrtUtf8StateError(const zutf8state* pState);
 
+/* ---- Conversion between the forms ---- */
+
+/* Convert as many whole scalars as fit, without a terminator. NO_SPACE is no error: go on from
+ * `Read`. A NULL target with capacity 0 measures. */
+ZRT_API zutfresult zrtUtf8To16Buffer(zstrview tSource, uint16* pTarget, size_t iCapacity,
+                                     zutfpolicy ePolicy);
+ZRT_API zutfresult zrtUtf8To32Buffer(zstrview tSource, uint32* pTarget, size_t iCapacity,
+                                     zutfpolicy ePolicy);
+ZRT_API zutfresult zrtUtf16To8Buffer(zutf16view tSource, char* sTarget, size_t iCapacity,
+                                     zutfpolicy ePolicy);
+ZRT_API zutfresult zrtUtf16To32Buffer(zutf16view tSource, uint32* pTarget, size_t iCapacity,
+                                      zutfpolicy ePolicy);
+ZRT_API zutfresult zrtUtf32To8Buffer(zutf32view tSource, char* sTarget, size_t iCapacity,
+                                     zutfpolicy ePolicy);
+ZRT_API zutfresult zrtUtf32To16Buffer(zutf32view tSource, uint16* pTarget, size_t iCapacity,
+                                      zutfpolicy ePolicy);
+
+/* Convert into a new text. `pSize`, if given, receives its units. */
+ZRT_API uint16* zrtUtf8ViewTo16(zstrview tSource, zutfpolicy ePolicy, size_t* pSize);
+ZRT_API uint32* zrtUtf8ViewTo32(zstrview tSource, zutfpolicy ePolicy, size_t* pSize);
+ZRT_API str zrtUtf16ViewTo8(zutf16view tSource, zutfpolicy ePolicy, size_t* pSize);
+ZRT_API uint32* zrtUtf16ViewTo32(zutf16view tSource, zutfpolicy ePolicy, size_t* pSize);
+ZRT_API str zrtUtf32ViewTo8(zutf32view tSource, zutfpolicy ePolicy, size_t* pSize);
+ZRT_API uint16* zrtUtf32ViewTo16(zutf32view tSource, zutfpolicy ePolicy, size_t* pSize);
+
+/* The same, strictly, for a source that ends with a zero unit. NULL is an empty source. */
+ZRT_API uint16* zrtUtf8To16(cstr sSource, size_t* pSize);
+ZRT_API uint32* zrtUtf8To32(cstr sSource, size_t* pSize);
+ZRT_API str zrtUtf16To8(const uint16* pSource, size_t* pSize);
+ZRT_API uint32* zrtUtf16To32(const uint16* pSource, size_t* pSize);
+ZRT_API str zrtUtf32To8(const uint32* pSource, size_t* pSize);
+ZRT_API uint16* zrtUtf32To16(const uint32* pSource, size_t* pSize);
+
+/* ---- Encodings: the forms as bytes in a given order ---- */
+
+typedef enum zencoding {
+  ZENCODING_UNKNOWN = 0,
+  ZENCODING_UTF8 = 1,
+  ZENCODING_UTF16_LE = 2,
+  ZENCODING_UTF16_BE = 3,
+  ZENCODING_UTF32_LE = 4,
+  ZENCODING_UTF32_BE = 5
+} zencoding;
+
+typedef struct zencodingguess {
+  zencoding Encoding;
+  size_t BomSize;
+  uint8 Confidence; /* from 0 for no conclusion to 100 for a byte-order mark */
+} zencodingguess;
+
+/* 1, 2 or 4 bytes; 0 for anything but the five encodings. */
+ZRT_API size_t zrtEncodingUnitSize(zencoding eEncoding);
+/* The encoding that a leading byte-order mark names. `pSize`, if given, receives its length. */
+ZRT_API zencoding zrtEncodingBom(zbytesview tData, size_t* pSize);
+/* Returns the mark's length, or 0 on failure. A NULL target with capacity 0 measures. */
+ZRT_API size_t zrtEncodingWriteBom(zencoding eEncoding, bytes pTarget, size_t iCapacity);
+ZRT_API zencodingguess zrtEncodingGuess(zbytesview tData);
+/* A mark in the source is converted like any scalar, not dropped. `pSize`, if given, receives the
+ * bytes of the result without its terminator. */
+ZRT_API bytes zrtTranscode(zbytesview tSource, zencoding eSource, zencoding eTarget,
+                           zutfpolicy ePolicy, bool bWriteBom, size_t* pSize);
+
 #endif

@@ -20,6 +20,90 @@ typedef enum zcodecerror {
   ZCODEC_ERROR_PERCENT_FORMAT = 1102
 } zcodecerror;
 
+/* ---- Hexadecimal ---- */
+
+typedef enum zhexflag {
+  ZHEX_UPPER = 0x1,       /* for encoding only */
+  ZHEX_IGNORE_SPACE = 0x2 /* for decoding only */
+} zhexflag;
+
+ZRT_API bool zrtHexEncode(const void* pData, size_t iSize, char* sOutput, size_t iCapacity,
+                          size_t* pSize, uint32 iFlags);
+ZRT_API bool zrtHexDecode(zstrview tText, void* pOutput, size_t iCapacity, size_t* pSize,
+                          uint32 iFlags);
+ZRT_API str zrtHexEncodeNew(const void* pData, size_t iSize, uint32 iFlags);
+ZRT_API bytes zrtHexDecodeNew(zstrview tText, size_t* pSize, uint32 iFlags);
+
+/* ---- Base64 (RFC 4648). The decoder accepts only canonical text. ---- */
+
+typedef enum zbase64flag {
+  ZBASE64_URL = 0x1,
+  ZBASE64_NO_PADDING = 0x2,      /* write no '=', and accept none */
+  ZBASE64_IGNORE_SPACE = 0x4,    /* for decoding only */
+  ZBASE64_OPTIONAL_PADDING = 0x8 /* write '=', but don't insist on it */
+} zbase64flag;
+
+/* A NULL configuration is the standard alphabet with padding. */
+typedef struct zbase64config {
+  cstr Alphabet; /* NULL, or 64 different visible ASCII characters without '=' */
+  uint32 Flags;
+} zbase64config;
+
+ZRT_API bool zrtBase64Encode(const void* pData, size_t iSize, char* sOutput, size_t iCapacity,
+                             size_t* pSize, const zbase64config* pConfig);
+ZRT_API bool zrtBase64Decode(cstr sText, size_t iTextSize, void* pOutput, size_t iCapacity,
+                             size_t* pSize, const zbase64config* pConfig);
+ZRT_API str zrtBase64EncodeNew(const void* pData, size_t iSize, const zbase64config* pConfig);
+ZRT_API bytes zrtBase64DecodeNew(cstr sText, size_t iTextSize, size_t* pSize,
+                                 const zbase64config* pConfig);
+
+/* ---- Percent encoding (RFC 3986) ----
+ *
+ * Decoding checks the escapes and nothing else: the result may hold any byte, zero, '/' and '\'
+ * among them. */
+
+/* Encode all but the unreserved characters and those of `tExtraSafe`, which must be reserved or
+ * unreserved ones. zrtPercentWrite adds no terminator; the New form's `pSize` may be NULL. */
+ZRT_API bool zrtPercentEncode(const void* pData, size_t iSize, zstrview tExtraSafe, char* sOutput,
+                              size_t iCapacity, size_t* pSize);
+ZRT_API bool zrtPercentWrite(const void* pData, size_t iSize, zstrview tExtraSafe, char* sOutput,
+                             size_t iCapacity, size_t* pSize);
+ZRT_API str zrtPercentEncodeNew(const void* pData, size_t iSize, zstrview tExtraSafe,
+                                size_t* pSize);
+/* A '+' stays what it is. */
+ZRT_API bool zrtPercentDecode(zstrview tText, void* pOutput, size_t iCapacity, size_t* pSize);
+ZRT_API bytes zrtPercentDecodeNew(zstrview tText, size_t* pSize);
+
+/* The ASCII bytes that stay unescaped, prepared once for many texts. */
+typedef struct zpercentmap {
+  uint64 Bits[2];
+} zpercentmap;
+
+/* `tSafe` may hold any visible ASCII. */
+ZRT_API bool zrtPercentMapInit(zpercentmap* pMap, zstrview tSafe, bool bIncludeUnreserved);
+ZRT_API bool zrtPercentMeasure(const void* pData, size_t iSize, const zpercentmap* pMap,
+                               bool bSpaceAsPlus, size_t* pSize);
+ZRT_API bool zrtPercentDecodeMeasure(zstrview tText, bool bPlusAsSpace, size_t* pSize);
+
+/* The Measured forms check nothing: the output must hold what measuring the same input reported.
+ * The first needs an output apart from the input; the other two also work in place. */
+ZRT_API size_t zrtPercentWriteMeasured(const void* pData, size_t iSize, const zpercentmap* pMap,
+                                       bool bSpaceAsPlus, char* sOutput);
+ZRT_API void zrtPercentEncodeMeasured(const void* pData, size_t iSize, const zpercentmap* pMap,
+                                      bool bSpaceAsPlus, char* sOutput, size_t iMeasured,
+                                      bool bTerminate);
+ZRT_API size_t zrtPercentDecodeMeasured(zstrview tText, bool bPlusAsSpace, void* pOutput);
+
+typedef enum zpercentnext {
+  ZPERCENT_NEXT_ERROR = -1,
+  ZPERCENT_NEXT_END = 0,
+  ZPERCENT_NEXT_BYTE = 1
+} zpercentnext;
+
+/* Decodes the byte at `*pOffset`, which starts at 0, and steps over it. Never sets an error. */
+ZRT_API zpercentnext zrtPercentNext(zstrview tText, bool bPlusAsSpace, size_t* pOffset,
+                                    uint8* pByte);
+
 /* ---- JSON strings ---- */
 
 /* Consumes the bytes before it returns. False stops the writing. */
