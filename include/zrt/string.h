@@ -113,4 +113,108 @@ ZRT_API bool zrtStrUpperTo(zstrview tText, char* sOutput, size_t iCapacity);
 ZRT_API bool zrtStrFilterTo(zstrview tText, zstrview tSet, char* sOutput, size_t iCapacity,
                             size_t* pSize);
 
+/* Format as printf does, but refuse %n. */
+ZRT_API str zrtFormat(cstr sFormat, ...);
+ZRT_API str zrtFormatV(cstr sFormat, va_list tArguments);
+
+/* ---- String buffers ----
+ *
+ * The holder owns Data, and Data[Size] is 0 unless Data is NULL. A zeroed record is an empty
+ * buffer. A call that fails changes nothing. What is appended may be part of the buffer's own
+ * contents. */
+
+typedef struct zstrbuf {
+  char* Data;
+  size_t Size;
+  size_t Capacity; /* without the terminator */
+} zstrbuf;
+
+ZRT_API void zrtStrBufInit(zstrbuf* pBuffer);
+/* Leaves an empty buffer. NULL is ignored. */
+ZRT_API void zrtStrBufFree(zstrbuf* pBuffer);
+/* Keeps the capacity. */
+ZRT_API void zrtStrBufClear(zstrbuf* pBuffer);
+ZRT_API zstrview zrtStrBufView(const zstrbuf* pBuffer);
+/* Whether the fields agree; if not, every call fails with STATE. */
+ZRT_API bool zrtStrBufValid(const zstrbuf* pBuffer);
+/* Tells whether the view borrows the contents, and from which offset. Fails for a view that starts
+ * in the buffer's block without lying inside the contents. */
+ZRT_API bool zrtStrBufAlias(const zstrbuf* pBuffer, zstrview tText, bool* pAlias, size_t* pOffset);
+ZRT_API bool zrtStrBufReserve(zstrbuf* pBuffer, size_t iCapacity);
+/* New bytes are zero. */
+ZRT_API bool zrtStrBufResize(zstrbuf* pBuffer, size_t iSize);
+ZRT_API bool zrtStrBufAppend(zstrbuf* pBuffer, zstrview tText);
+ZRT_API bool zrtStrBufAppendByte(zstrbuf* pBuffer, char iByte);
+ZRT_API bool zrtStrBufAppendRepeat(zstrbuf* pBuffer, zstrview tText, size_t iCount);
+ZRT_API bool zrtStrBufAppendFormat(zstrbuf* pBuffer, cstr sFormat, ...);
+ZRT_API bool zrtStrBufAppendFormatV(zstrbuf* pBuffer, cstr sFormat, va_list tArguments);
+/* zrtStrBufAppend in the shape of a sink procedure, whose context is the buffer. */
+ZRT_API bool zrtStrBufAppendSink(ptr pBuffer, const zstrview* pText);
+/* Hands the text to the caller, who frees it with zrtFree, and leaves an empty buffer. */
+ZRT_API str zrtStrBufTake(zstrbuf* pBuffer);
+
+/* ---- Splitting ----
+ *
+ * An iterator borrows the text and allocates nothing. Next returns false, without an error, after
+ * the last piece. */
+
+/* n separators give n + 1 pieces, which may be empty. An empty separator never matches. */
+typedef struct zstrsplit {
+  zstrview Text;
+  zstrview Separator;
+  size_t Position;
+  uint32 State;
+  bool Done;
+} zstrsplit;
+
+/* LF, CR LF and CR end a line; the end of the last line starts no further one. */
+typedef struct zstrlines {
+  zstrview Text;
+  size_t Position;
+  uint32 State;
+  bool Done;
+} zstrlines;
+
+/* The runs of bytes that are not whitespace. */
+typedef struct zstrfields {
+  zstrview Text;
+  size_t Position;
+  uint32 State;
+  bool Done;
+} zstrfields;
+
+ZRT_API bool zrtStrSplitInit(zstrsplit* pSplit, zstrview tText, zstrview tSeparator);
+ZRT_API bool zrtStrSplitNext(zstrsplit* pSplit, zstrview* pPiece);
+ZRT_API bool zrtStrLinesInit(zstrlines* pLines, zstrview tText);
+ZRT_API bool zrtStrLinesNext(zstrlines* pLines, zstrview* pLine);
+ZRT_API bool zrtStrFieldsInit(zstrfields* pFields, zstrview tText);
+ZRT_API bool zrtStrFieldsNext(zstrfields* pFields, zstrview* pField);
+
+/* Zero-terminated copies of pieces, in one block with this record. An empty view follows the last
+ * item. */
+typedef struct zstrlist {
+  size_t Count;
+  zstrview* Items;
+  size_t DataSize; /* the room for the copies and their terminators */
+} zstrlist;
+
+/* All pieces at once, to be freed with zrtStrListFree. */
+ZRT_API zstrlist* zrtStrSplit(zstrview tText, zstrview tSeparator);
+ZRT_API zstrlist* zrtStrSplitLines(zstrview tText);
+ZRT_API zstrlist* zrtStrFields(zstrview tText);
+/* A list of empty views, for zrtStrListWrite to fill. */
+ZRT_API zstrlist* zrtStrListAlloc(size_t iCount, size_t iDataSize);
+/* Copies the piece to `*pOffset` of the list's room, which starts at 0, and steps over it. */
+ZRT_API bool zrtStrListWrite(zstrlist* pList, size_t iIndex, zstrview tPiece, size_t* pOffset);
+ZRT_API void zrtStrListFree(zstrlist* pList);
+
+/* ---- Wildcards ---- */
+
+typedef enum zstrglobflag { ZSTR_GLOB_CASE_ASCII = 0x1 } zstrglobflag;
+
+/* Whether the whole text matches: * is any scalars, ? any one, [a-z] one of a set, [!a-z] or [^a-z]
+ * one outside it, and a backslash takes the next scalar literally. Both must be UTF-8. A mismatch
+ * sets no error; a bad pattern does, with the offset of the mistake. */
+ZRT_API bool zrtStrGlob(zstrview tText, zstrview tPattern, uint32 iFlags);
+
 #endif

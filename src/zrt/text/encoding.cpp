@@ -83,11 +83,11 @@ size_t zrtEncodingUnitSize(zencoding name) {
 
 zencoding zrtEncodingBom(zbytesview data, size_t* size) {
   if (!isOptionalOutput(size, data)) return fail(ZERR_ARGUMENT).as(ZENCODING_UNKNOWN);
-  storeIfAsked(size, 0);
+  setOptional(size, 0);
   if (!requireViews(data)) return ZENCODING_UNKNOWN;
   for (const Encoding& encoding : kEncodings) {
     if (!asText(data).starts_with(encoding.mark)) continue;
-    storeIfAsked(size, encoding.mark.size());
+    setOptional(size, encoding.mark.size());
     return encoding.name;
   }
   return ZENCODING_UNKNOWN;

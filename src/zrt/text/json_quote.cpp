@@ -36,8 +36,8 @@ using namespace zrt;
 
 int zrtJsonQuoteCore(zstrview text, uint32 options, zjsonquotesink sink, ptr context, size_t* count,
                      size_t* errorOffset) {
-  storeIfAsked(count, 0);
-  storeIfAsked(errorOffset, 0);
+  setOptional(count, 0);
+  setOptional(errorOffset, 0);
   if (!isValid(text) || !sink) return static_cast<int>(JsonQuote::kInvalid);
 
   size_t total = 0;
@@ -48,7 +48,7 @@ int zrtJsonQuoteCore(zstrview text, uint32 options, zjsonquotesink sink, ptr con
     total += piece.size();
     return true;
   });
-  storeIfAsked(count, total);
-  if (result == JsonQuote::kInvalid) storeIfAsked(errorOffset, findInvalidUtf8(asText(text)));
+  setOptional(count, total);
+  if (result == JsonQuote::kInvalid) setOptional(errorOffset, findInvalidUtf8(asText(text)));
   return static_cast<int>(overflow ? JsonQuote::kOverflow : result);
 }

@@ -12,7 +12,7 @@
 #include <algorithm>
 #include <string_view>
 
-#include "zrt/core/checked.h"
+#include "zrt/core/record.h"
 #include "zrt/core/view.h"
 
 namespace zrt {
@@ -49,11 +49,6 @@ bool isOutput(T* object, auto... others) {
 template <class T>
 bool isOptionalOutput(T* object, auto... others) {
   return !object || isOutput(object, others...);
-}
-
-template <class T>
-void storeIfAsked(T* output, std::type_identity_t<T> value) {
-  if (output) *output = value;
 }
 
 // A new block of `length` bytes, which `write` fills, and a terminator.
@@ -120,7 +115,7 @@ class NewBlock {
 
   char* deliver(size_t length, auto write) const {
     char* block = newText(length, write, site_);
-    if (block) storeIfAsked(size_, length);
+    if (block) setOptional(size_, length);
     return block;
   }
 

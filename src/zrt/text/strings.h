@@ -8,6 +8,8 @@
 
 namespace zrt {
 
+inline constexpr ErrorDomain kStringErrors{"zrt.string"};
+
 // Whether each view has data or is empty. If not, the ARGUMENT error is set.
 bool requireViews(auto... views) {
   return ((views.Data || views.Size == 0) && ...) || fail(ZERR_ARGUMENT);

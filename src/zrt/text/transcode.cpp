@@ -87,11 +87,11 @@ class Forms {
   To* intoNew(size_t* size) const {
     if (source_.Data && isTooLarge()) return failUnicodeOverflow(kOperation);
     if (!isOptionalOutput(size, source_)) return fail(ZERR_ARGUMENT);
-    storeIfAsked(size, 0);
+    setOptional(size, 0);
     if (!isUsable()) return fail(ZERR_ARGUMENT);
     size_t byteCount = 0;
     char* block = conversion_.runNew(sourceBytes(), {}, &byteCount);
-    storeIfAsked(size, byteCount / sizeof(To));
+    setOptional(size, byteCount / sizeof(To));
     return reinterpret_cast<To*>(block);
   }
 

@@ -39,7 +39,7 @@ zutfstatus decode(View text, uint32* scalar, size_t* read) {
   }
   Decoded decoded = decodeScalar(text.Data, text.Size);
   *scalar = decoded.scalar;
-  storeIfAsked(read, decoded.length);
+  setOptional(read, decoded.length);
   return decoded.status;
 }
 
@@ -64,12 +64,12 @@ size_t findInvalid(View text) {
 template <class View>
 bool validate(View text, size_t* error) {
   if (!requireViews(text)) {
-    storeIfAsked(error, 0);
+    setOptional(error, 0);
     return false;
   }
   if (!sizeFits(text) || !isOptionalOutput(error, text)) return fail(ZERR_ARGUMENT);
   size_t offset = findInvalid(text);
-  storeIfAsked(error, offset);
+  setOptional(error, offset);
   return offset == ZRT_NPOS;
 }
 

@@ -83,22 +83,22 @@ bool matchesAt(Sides side, zstrview text, zstrview part) {
 }
 
 bool cut(Sides side, zstrview text, zstrview separator, zstrview* before, zstrview* after) {
-  storeIfAsked(before, {});
-  storeIfAsked(after, {});
+  setOptional(before, {});
+  setOptional(after, {});
   if (!requireViews(text, separator)) return false;
   size_t at = side == kLeft ? zrtStrFind(text, separator, 0) : zrtStrRFind(text, separator);
-  storeIfAsked(before, zrtStrSlice(text, 0, at));
+  setOptional(before, zrtStrSlice(text, 0, at));
   if (at == ZRT_NPOS) return false;
-  storeIfAsked(after, zrtStrSlice(text, at + separator.Size, ZRT_NPOS));
+  setOptional(after, zrtStrSlice(text, at + separator.Size, ZRT_NPOS));
   return true;
 }
 
 bool cutAffix(Sides side, zstrview text, zstrview affix, zstrview* rest) {
-  storeIfAsked(rest, {});
+  setOptional(rest, {});
   if (!requireViews(text, affix)) return false;
   bool matches = matchesAt<Exact>(side, text, affix);
   if (matches) text = zrtStrSlice(text, side == kLeft ? affix.Size : 0, text.Size - affix.Size);
-  storeIfAsked(rest, text);
+  setOptional(rest, text);
   return matches;
 }
 
