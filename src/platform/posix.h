@@ -17,6 +17,9 @@ auto retry(Call&& call) {
   }
 }
 
+// The error code of a system call that returns -1 on failure.
+inline int errorOf(int result) { return result < 0 ? errno : 0; }
+
 inline timespec toTimespec(uint64_t microseconds) {
   return {static_cast<time_t>(microseconds / 1000000),
           static_cast<long>(microseconds % 1000000 * 1000)};

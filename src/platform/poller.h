@@ -1,0 +1,54 @@
+// Waiting for many sockets at once, edge-triggered. Calls return an error code.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "platform/descriptor.h"
+
+namespace zrt::platform {
+
+class Poller {
+ public:
+  // Laid out as the system writes it.
+  class [[gnu::packed]] Event {
+   public:
+    // Negative for a wake.
+    int descriptor() const { return static_cast<int>(data_); }
+    // A failed socket is both, so that a call in either direction finds the error.
+    bool readable() const { return flags_ & (kIn | kUrgent | kError | kHangUp | kPeerHangUp); }
+    bool writable() const { return flags_ & (kOut | kError | kHangUp); }
+    // Something other than plain bytes waits to be read.
+    bool exceptional() const { return flags_ & (kUrgent | kError | kHangUp | kPeerHangUp); }
+
+   private:
+    friend class Poller;
+    static constexpr uint32_t kIn = 1, kUrgent = 2, kOut = 4, kError = 8, kHangUp = 16,
+                              kPeerHangUp = 0x2000;
+
+    uint32_t flags_;
+    int64_t data_;
+  };
+
+  int open();
+
+  // Reports the socket's present state, and then every change, until it is closed. A child process
+  // that has not yet dropped its copy of the descriptor can delay that end.
+  int add(int socket);
+  // Reports an added socket's present state once more.
+  int repeat(int socket);
+
+  // `timeout` is in microseconds, rounded up to milliseconds; UINT64_MAX is none. May return early
+  // without events.
+  int wait(std::span<Event> events, uint64_t timeout, size_t* count);
+  // For any thread.
+  int wake();
+
+ private:
+  int watch(int action, int descriptor, uint32_t flags, int64_t data);
+
+  Descriptor poller_, wake_;
+};
+
+}  // namespace zrt::platform

@@ -1,0 +1,15 @@
+// Process-wide settings that a server needs.
+#pragma once
+
+#include <cstdint>
+
+namespace zrt::platform {
+
+// Writing to a closed pipe or socket becomes an error instead of the end of the process. A handler
+// that the program has installed stays.
+void ignoreBrokenPipes();
+
+// Raises the number of descriptors that may be open as far as allowed, and returns it.
+uint64_t raiseDescriptorLimit();
+
+}  // namespace zrt::platform

@@ -1,0 +1,79 @@
+// TCP and UDP sockets. Calls return an error code and trust their arguments.
+#pragma once
+
+#include <span>
+
+#include "platform/descriptor.h"
+#include "zrt/net_dgram.h"
+
+namespace zrt::platform {
+
+// An IPv6 socket starts as IPv6 only, and a datagram socket hears only the groups that it joins.
+int openSocket(znetfamily family, znetsockettype type, bool nonBlocking, Descriptor* socket);
+int setNonBlocking(int socket, bool enabled);
+
+int bindSocket(int socket, const znetaddr& address);
+int listenOnSocket(int socket, int backlog);
+int acceptSocket(int listener, bool nonBlocking, Descriptor* client, znetaddr* remote);
+int connectSocket(int socket, const znetaddr& remote);
+// `outcome` is what connectSocket would have returned had it been called until now.
+int queryConnect(int socket, int* outcome);
+int shutDownSocket(int socket, znetshutdown direction);
+
+int socketAddress(int socket, bool remote, znetaddr* address);
+int readableBytes(int socket, size_t* size);
+// What was sent and the peer has not yet acknowledged; 0 if that is unknown.
+size_t unsentBytes(int socket);
+// Whether a receive would return at once, with whatever result.
+bool isReadable(int socket);
+
+enum class SocketOption {
+  kReuseAddress,
+  kReusePort,
+  kNoDelay,
+  kKeepAlive,
+  kBroadcast,
+  kIPv6Only,
+  kReceiveBuffer,
+  kSendBuffer,
+  kLinger,  // Seconds, or -1 for off.
+  kHopLimit,
+  kTrafficClass,
+  kPathMtuMode,  // A znetpmtumode; it reads as -1 when the system's mode is none of them.
+  kPathMtu,
+  kError,
+  kMulticastLoop,
+  kMulticastHopLimit,
+  kMulticastInterface,  // The bytes of an IPv4 address, or an IPv6 interface's index.
+  kReceivePacketInfo,
+  kReceiveHopLimit,
+  kReceiveTrafficClass,
+  kReceiveSegments,
+  kSendSegments,
+};
+
+int setOption(int socket, znetfamily family, SocketOption option, int value);
+int getOption(int socket, znetfamily family, SocketOption option, int* value);
+// An all-zero interface is the system's choice.
+int setMembership(int socket, const znetaddr& group, const znetaddr& interface, bool member);
+
+struct Transfer {
+  int error = 0;
+  size_t bytes = 0;
+  bool truncated = false;
+};
+
+enum class Blocking { kAsSocket, kNever };
+
+Transfer receiveStream(int socket, std::span<const znetwspan> spans, Blocking blocking);
+Transfer sendStream(int socket, std::span<const znetspan> spans, Blocking blocking);
+// Blocks as the socket does, and raises SIGPIPE unless that is ignored.
+Transfer sendFile(int socket, int file, uint64 offset, size_t size);
+
+// The pointers may be null. `meta` gets those of the facts in `wanted` that arrived.
+Transfer receiveDatagram(int socket, std::span<const znetwspan> spans, Blocking blocking,
+                         znetaddr* remote, znetdgrammeta* meta, uint32 wanted);
+Transfer sendDatagram(int socket, znetfamily family, std::span<const znetspan> spans,
+                      Blocking blocking, const znetaddr* remote, const znetdgramcontrol* control);
+
+}  // namespace zrt::platform

@@ -1,0 +1,176 @@
+// Sending and receiving, and the control messages that travel with datagrams.
+#include <netinet/in.h>
+#include <netinet/udp.h>
+#include <sys/sendfile.h>
+#include <sys/socket.h>
+
+#include <cstring>
+
+#include "platform/posix.h"
+#include "platform/socket.h"
+#include "platform/socket_address.h"
+
+namespace zrt::platform {
+namespace {
+
+constexpr size_t kControlSize = 256;
+
+Transfer transfer(auto&& call) {
+  ssize_t result = retry(call);
+  return result < 0 ? Transfer{errno} : Transfer{0, static_cast<size_t>(result)};
+}
+
+int flagsFor(Blocking blocking) {
+  return MSG_NOSIGNAL | (blocking == Blocking::kNever ? MSG_DONTWAIT : 0);
+}
+
+template <class Span>
+msghdr messageOf(std::span<const Span> spans) {
+  static_assert(sizeof(Span) == sizeof(iovec) && offsetof(Span, Size) == offsetof(iovec, iov_len));
+  return {.msg_iov = reinterpret_cast<iovec*>(const_cast<Span*>(spans.data())),
+          .msg_iovlen = spans.size()};
+}
+
+// False for another kind of entry, and for one that was cut short.
+template <class T>
+bool readEntry(const cmsghdr* entry, int level, int type, T* value) {
+  if (entry->cmsg_level != level || entry->cmsg_type != type ||
+      entry->cmsg_len < CMSG_LEN(sizeof(T)))
+    return false;
+  std::memcpy(value, CMSG_DATA(entry), sizeof(T));
+  return true;
+}
+
+void decodeEntry(const cmsghdr* entry, uint32 wanted, znetdgrammeta* meta) {
+  auto found = [&](uint32 flag, auto* field, auto value) {
+    if (!(wanted & flag)) return;
+    meta->Flags |= flag;
+    *field = value;
+  };
+  auto arrived = [&](znetaddr destination, const auto& address, uint32 interface) {
+    std::memcpy(destination.Address, &address, sizeof address);
+    found(ZNET_DGRAM_META_DESTINATION, &meta->Destination, destination);
+    found(ZNET_DGRAM_META_INTERFACE, &meta->Interface, interface);
+  };
+  in_pktinfo v4;
+  in6_pktinfo v6;
+  int number;
+  uint8 byte;
+  if (readEntry(entry, IPPROTO_IP, IP_PKTINFO, &v4)) {
+    arrived({ZNET_FAMILY_IPV4}, v4.ipi_addr, v4.ipi_ifindex);
+  } else if (readEntry(entry, IPPROTO_IPV6, IPV6_PKTINFO, &v6)) {
+    arrived({ZNET_FAMILY_IPV6, 0, v6.ipi6_ifindex}, v6.ipi6_addr, v6.ipi6_ifindex);
+  } else if (readEntry(entry, IPPROTO_IP, IP_TTL, &number) ||
+             readEntry(entry, IPPROTO_IPV6, IPV6_HOPLIMIT, &number)) {
+    found(ZNET_DGRAM_META_HOP_LIMIT, &meta->HopLimit, number);
+  } else if (readEntry(entry, IPPROTO_IP, IP_TOS, &byte)) {
+    found(ZNET_DGRAM_META_TRAFFIC_CLASS, &meta->TrafficClass, byte);
+  } else if (readEntry(entry, IPPROTO_IPV6, IPV6_TCLASS, &number)) {
+    found(ZNET_DGRAM_META_TRAFFIC_CLASS, &meta->TrafficClass, number);
+  } else if (readEntry(entry, IPPROTO_UDP, UDP_GRO, &number) && number != 0) {
+    found(ZNET_DGRAM_META_SEGMENT_SIZE, &meta->SegmentSize, number);
+  }
+}
+
+void appendEntry(msghdr* message, int level, int type, const auto& value) {
+  auto* entry = reinterpret_cast<cmsghdr*>(static_cast<char*>(message->msg_control) +
+                                           message->msg_controllen);
+  std::memset(entry, 0, CMSG_SPACE(sizeof value));
+  *entry = {CMSG_LEN(sizeof value), level, type};
+  std::memcpy(CMSG_DATA(entry), &value, sizeof value);
+  message->msg_controllen += CMSG_SPACE(sizeof value);
+}
+
+void encodeControl(const znetdgramcontrol& control, znetfamily family, msghdr* message) {
+  bool v6 = family == ZNET_FAMILY_IPV6;
+  if (control.Flags & (ZNET_DGRAM_CONTROL_SOURCE | ZNET_DGRAM_CONTROL_INTERFACE)) {
+    znetaddr source = control.Flags & ZNET_DGRAM_CONTROL_SOURCE ? control.Source : znetaddr{};
+    bool named = control.Flags & ZNET_DGRAM_CONTROL_INTERFACE;
+    if (v6) {
+      in6_pktinfo info{.ipi6_ifindex = named ? control.Interface : source.Scope};
+      std::memcpy(&info.ipi6_addr, source.Address, sizeof(in6_addr));
+      appendEntry(message, IPPROTO_IPV6, IPV6_PKTINFO, info);
+    } else {
+      in_pktinfo info{.ipi_ifindex = named ? static_cast<int>(control.Interface) : 0};
+      std::memcpy(&info.ipi_spec_dst, source.Address, sizeof(in_addr));
+      appendEntry(message, IPPROTO_IP, IP_PKTINFO, info);
+    }
+  }
+  // An IPv6 socket may be sending to an IPv4 peer, so it gets both forms; the system uses one.
+  auto appendNumber = [&](uint32 flag, int v4Type, int v6Type, int value) {
+    if (!(control.Flags & flag)) return;
+    appendEntry(message, IPPROTO_IP, v4Type, value);
+    if (v6) appendEntry(message, IPPROTO_IPV6, v6Type, value);
+  };
+  appendNumber(ZNET_DGRAM_CONTROL_HOP_LIMIT, IP_TTL, IPV6_HOPLIMIT, control.HopLimit);
+  appendNumber(ZNET_DGRAM_CONTROL_TRAFFIC_CLASS, IP_TOS, IPV6_TCLASS, control.TrafficClass);
+  if (control.Flags & ZNET_DGRAM_CONTROL_SEGMENT_SIZE) {
+    appendEntry(message, IPPROTO_UDP, UDP_SEGMENT, static_cast<uint16>(control.SegmentSize));
+  }
+}
+
+}  // namespace
+
+// For a single span the plain calls spare the system copying a header and a list.
+
+Transfer receiveStream(int socket, std::span<const znetwspan> spans, Blocking blocking) {
+  int flags = flagsFor(blocking);
+  if (spans.size() == 1)
+    return transfer([&] { return recv(socket, spans[0].Data, spans[0].Size, flags); });
+  msghdr message = messageOf(spans);
+  return transfer([&] { return recvmsg(socket, &message, flags); });
+}
+
+Transfer sendStream(int socket, std::span<const znetspan> spans, Blocking blocking) {
+  int flags = flagsFor(blocking);
+  if (spans.size() == 1)
+    return transfer([&] { return send(socket, spans[0].Data, spans[0].Size, flags); });
+  msghdr message = messageOf(spans);
+  return transfer([&] { return sendmsg(socket, &message, flags); });
+}
+
+Transfer sendFile(int socket, int file, uint64 offset, size_t size) {
+  off_t position = offset;
+  return transfer([&] { return sendfile(socket, file, &position, size); });
+}
+
+Transfer receiveDatagram(int socket, std::span<const znetwspan> spans, Blocking blocking,
+                         znetaddr* remote, znetdgrammeta* meta, uint32 wanted) {
+  sockaddr_in6 native{};
+  alignas(cmsghdr) char entries[kControlSize];
+  msghdr message = messageOf(spans);
+  message.msg_name = &native;
+  message.msg_namelen = sizeof native;
+  message.msg_control = entries;
+  message.msg_controllen = sizeof entries;
+  Transfer result = transfer([&] { return recvmsg(socket, &message, flagsFor(blocking)); });
+  if (result.error) return result;
+
+  result.truncated = message.msg_flags & MSG_TRUNC;
+  if (remote) *remote = fromNative(&native);
+  if (!meta) return result;
+  *meta = {};
+  if (message.msg_flags & MSG_CTRUNC) meta->Flags = ZNET_DGRAM_META_TRUNCATED;
+  for (cmsghdr* entry = CMSG_FIRSTHDR(&message); entry; entry = CMSG_NXTHDR(&message, entry)) {
+    decodeEntry(entry, wanted, meta);
+  }
+  return result;
+}
+
+Transfer sendDatagram(int socket, znetfamily family, std::span<const znetspan> spans,
+                      Blocking blocking, const znetaddr* remote, const znetdgramcontrol* control) {
+  sockaddr_in6 native;
+  alignas(cmsghdr) char entries[kControlSize];
+  msghdr message = messageOf(spans);
+  if (remote) {
+    message.msg_name = &native;
+    message.msg_namelen = toNative(*remote, &native);
+  }
+  if (control) {
+    message.msg_control = entries;
+    encodeControl(*control, family, &message);
+  }
+  return transfer([&] { return sendmsg(socket, &message, flagsFor(blocking)); });
+}
+
+}  // namespace zrt::platform

@@ -1,0 +1,71 @@
+// The port: a proactor, and around it what the public calls add. Those are checks, identities,
+// posts from other threads, and files.
+#pragma once
+
+#include "zrt/core/lock.h"
+#include "zrt/net/error.h"
+#include "zrt/net/file_queue.h"
+#include "zrt/net/proactor.h"
+#include "zrt/net/request.h"
+
+namespace zrt {
+
+// What callers can learn of a backend, and what their calls are checked against.
+struct Backend {
+  znetportbackend value;
+  cstr name;
+  uint32 capabilities;
+};
+
+}  // namespace zrt
+
+struct znetport {
+ public:
+  // Owned by the calling thread. A poll learns of up to `batch` sockets.
+  static zrt::Owned<znetport> create(znetportconfig config, size_t batch);
+
+  znetport(const zrt::Backend& backend, const znetportconfig& config)
+      : backend(backend), config(config), requests(config.OperationCache), files(proactor) {}
+  ~znetport();
+
+  bool checkOwner(zrt::NetCall call) const;
+  bool checkCapability(znetportcap capability, zrt::NetCall call, cstr message) const {
+    return (backend.capabilities & capability) || call.fail(ZERR_UNSUPPORTED, message);
+  }
+
+  // Proactor::poll, for sockets and files.
+  int poll(uint64 timeout);
+  znetresult wait(std::span<znetportevent> events, zdeadline deadline, size_t* count);
+
+  // The first three are for any thread.
+  bool post(uint64 id, ptr user);
+  bool wake();
+  bool hasUserEvents() const { return signalled_.load(); }
+  // Returns how many it wrote.
+  size_t takeUserEvents(std::span<znetportevent> events);
+
+  const zrt::Backend& backend;
+  const znetportconfig config;
+  // In this order, because each refers to the one before until it is destroyed.
+  zrt::RequestTable requests;
+  zrt::Proactor proactor;
+  zrt::FileQueue files;
+
+ private:
+  struct Post {
+    zrt::Link<Post> link;
+    uint64 id;
+    ptr user;
+  };
+
+  bool signal();
+  size_t takeCompletions(std::span<znetportevent> events);
+
+  bool completionsFirst_ = false;  // The last wait favoured user events.
+
+  zrt::Mutex mutex_;  // Guards the rest.
+  zrt::LinkedList<Post, &Post::link> posts_;
+  size_t postCount_ = 0;
+  bool wakePending_ = false;
+  std::atomic<bool> signalled_ = false;  // There is a post or a wake, and the owner has been woken.
+};

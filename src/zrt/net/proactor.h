@@ -1,0 +1,97 @@
+// Completion of socket operations, built on edge-triggered readiness.
+//
+// A socket is registered once and remembers for each direction whether it is ready. An operation
+// is attempted at its submission if that is so and no other is ahead of it; else it waits in the
+// socket's lane for an edge. When it has ended it joins the ready list, from which the owning
+// thread takes it later. So every submission has exactly one completion, never inside the call,
+// and steady traffic needs no system calls but the transfers and the poll.
+//
+// Nothing here checks arguments, allocates for an operation, or fails: what goes wrong is the
+// operation's outcome. Only wake() and dismiss() may be called from other threads.
+#pragma once
+
+#include <atomic>
+
+#include "platform/poller.h"
+#include "zrt/core/vector.h"
+#include "zrt/net/socket.h"
+
+namespace zrt {
+
+class Proactor {
+ public:
+  Proactor() = default;
+  Proactor(const Proactor&) = delete;
+  // Operations in flight are forgotten, and their sockets are free to join another proactor.
+  ~Proactor();
+
+  // Returns an error code. A poll learns of up to `batch` sockets.
+  int open(size_t batch);
+
+  // ---- Submissions. The record is idle; it and the bytes stay put until its completion. ----
+
+  // Ends with OK when a receive is worth trying, and costs no system call. The cheapest way to
+  // read, and one that needs no buffer while idle: probe, and in the completion call
+  // Socket::receive, which may yet answer AGAIN; then probe again.
+  void probe(Operation& operation, Socket* socket);
+  // The same for Socket::send and Socket::sendFile.
+  void probeWritable(Operation& operation, Socket* socket);
+  // Ends with OK and some bytes, CLOSED at the end of the stream, ERROR or CANCELLED.
+  void receive(Operation& operation, Socket* socket, znetwspan target);
+  // Both may end with OK and only some of the bytes. The list of spans, 1 to 64 and none of them
+  // empty, is not used after the call.
+  void send(Operation& operation, Socket* socket, std::span<const znetspan> spans);
+  void sendFile(Operation& operation, Socket* socket, int file, uint64 offset, size_t size);
+  // OK comes with `operation.accepted` and `*remote`.
+  void accept(Operation& operation, Socket* listener, znetaddr* remote);
+  void connect(Operation& operation, Socket* socket, const znetaddr& remote);
+
+  // What the above are made of.
+  void submit(Operation& operation, Socket* socket, Lane& lane, Outcome (*attempt)(Operation&));
+  void complete(Operation& operation, Outcome outcome);
+  // Registers the socket unless it is. Returns an error code.
+  int attach(Socket* socket);
+
+  // Ends a waiting operation as CANCELLED; one that is idle or has ended stays as it is. Closing a
+  // socket does this to all of its operations.
+  void cancel(Operation& operation);
+
+  // ---- The owning thread's loop ----
+
+  // False while next() has something to give.
+  bool needsPoll() const { return ready_.empty() || credit_ == 0; }
+  // Waits up to `timeout` microseconds, unless something is ready. Returns an error code.
+  int poll(uint64 timeout);
+  // The operation that ended first, now idle. Null when there is none, and when the sockets that
+  // only a poll can find have waited long enough.
+  Operation* next();
+
+  // Ends the current poll, or the next one. Returns an error code.
+  int wake() { return poller_.wake(); }
+
+  bool isOwner() const;
+  // Both return false when another thread is the owner.
+  bool claim();
+  bool release();
+
+  // For a socket about to be closed. False when its proactor belongs to another thread, which has
+  // then taken the socket over and will close it.
+  static bool dismiss(Socket* socket);
+
+ private:
+  void work(Socket* socket, Lane& lane);
+  void detach(Socket* socket);
+  void closeAbandoned();
+
+  platform::Poller poller_;
+  Vector<platform::Poller::Event> events_;
+  // By descriptor. An event for a socket that is gone finds nothing here, or makes the socket that
+  // has its number now try a call in vain, so closing one needs no word to the poller.
+  Vector<Socket*> sockets_;
+  OperationList ready_;
+  size_t credit_ = 0;  // The completions that next() may give before another poll.
+  std::atomic<uint32> owner_ = 0;
+  std::atomic<Socket*> abandoned_ = nullptr;
+};
+
+}  // namespace zrt

@@ -1,0 +1,130 @@
+// One thread of the engine, with everything that it owns.
+//
+// Its turn is: embedded posts, commands, due timers, a poll unless completions are at hand, then
+// completions. Each step is bounded, so none starves another. Other threads hand work in through
+// the gate, and wake the worker only when it has announced that it goes to sleep.
+#pragma once
+
+#include <atomic>
+
+#include "zrt/core/owned.h"
+#include "zrt/net/gate.h"
+#include "zrt/net/node_cache.h"
+#include "zrt/net/port.h"
+#include "zrt/net/post_list.h"
+#include "zrt/net/timer_heap.h"
+#include "zrt/net_engine.h"
+#include "zrt/thread.h"
+
+namespace zrt {
+
+// What the bounded queue carries.
+struct Command {
+  PostNode node;
+  enum Kind { kRunTask, kAddTimer, kCancelTimer } kind;
+  znettaskproc procedure;
+  union {
+    ptr data;
+    Timer* timer;
+    uint64 timerId;
+  };
+};
+
+}  // namespace zrt
+
+struct znetworker {
+ public:
+  using Counter = uint64 znetworkerstats::*;
+
+  znetworker(znetengine* engine, uint32 index) : engine(engine), index(index) {}
+
+  // ---- For network objects, which pin the engine while they use these ----
+
+  // Null on other threads.
+  static znetworker* current() { return current_; }
+  bool isCurrent() const { return current_ == this; }
+
+  // Only on the worker's thread.
+  zrt::Proactor& proactor() { return port_->proactor; }
+  znetbufpool* pool() { return pool_; }
+
+  // From any thread: runs the procedure once on the worker, after earlier embedded posts. The node
+  // is not posted again until then. False, without an error, only when the engine is stopping.
+  bool post(zrt::PostNode& node, znettaskproc procedure, ptr data);
+
+  // ---- For the engine ----
+
+  bool start();
+  // Ends the thread soon. The gate is sealed and empty.
+  void requestStop();
+  // Waits for that, and gives up what start() took. False when the work did not come to an end, or
+  // when the pool still lends blocks; it is kept for the next start then.
+  bool join();
+
+  bool isRunning() const { return running_.load(); }
+  znetport* port() { return port_.get(); }
+
+  // Lets the caller in while the engine runs.
+  zrt::Gate::Pass admit();
+  // Both are for a caller who was let in.
+  bool push(const zrt::Command& command, zrt::NetCall call);
+  uint64 schedule(zdeadline deadline, znettimerproc procedure, ptr data);
+  // Only on the worker's thread.
+  bool cancelTimer(uint64 id);
+
+  void count(Counter counter) {
+    std::atomic_ref(stats_.*counter).fetch_add(1, std::memory_order_relaxed);
+  }
+  uint64 counted(Counter counter) const {
+    return std::atomic_ref(stats_.*counter).load(std::memory_order_relaxed);
+  }
+  // All but the counters.
+  znetworkerstats levels() const;
+
+  ptr allocate(size_t size);
+  void free(ptr memory, size_t size) { nodes_.free(memory, size); }
+
+  znetengine* const engine;
+  const uint32 index;
+  zrt::Gate gate;
+
+ private:
+  bool acquire();
+  bool release();
+
+  void run();
+  size_t runQueued(size_t limit);
+  static void execute(znetworker* worker, ptr node);
+  bool hasQueued() const;
+  void sleep(uint64 timeout);
+  void wake();
+  void dispatch();
+  void deliver(const znetportevent& event);
+  void drain();
+  void settleOrStall();
+
+  // Returns how long the worker may sleep.
+  uint64 fireTimers();
+  // False when there was none.
+  bool finishTimersUpTo(zdeadline limit, znetresult result);
+  void finishTimer(zrt::Timer* timer, znetresult result);
+  bool placeTimer(zrt::Timer* timer);
+  uint64 nextTimerId();
+
+  static inline thread_local constinit znetworker* current_ = nullptr;
+
+  zthread* thread_ = nullptr;
+  zrt::Owned<znetport> port_;
+  znetbufpool* pool_ = nullptr;
+  zrt::TimerHeap timers_;
+  zdeadline earliestAllowed_ = 0;  // For new timers, while others fire.
+  bool refusesPosts_ = false;      // Even its own, at the end of the drain.
+  bool stalled_ = false;
+
+  std::atomic<bool> running_ = false, stopping_ = false, sleeping_ = false;
+  zrt::PostList posts_, commands_;
+  std::atomic<size_t> activeTimers_ = 0;  // Those on their way to the heap included.
+  zrt::NodeCache nodes_;
+  std::atomic<int> lastWaitCode_ = 0;
+  mutable znetworkerstats stats_ = {};
+};
