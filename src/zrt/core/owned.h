@@ -17,13 +17,14 @@ struct Site {
   uint32 line;
 };
 
-// `new (Heap()) T(…)` builds a T on the runtime's heap, or yields null with the MEMORY error set.
-// `extra` bytes follow the object.
-struct Heap {
-  explicit Heap(size_t extra = 0, Site site = {}) : extra(extra), site(site) {}
+struct HeapPlacement {
   size_t extra;
   Site site;
 };
+
+// `new (Heap()) T(…)` builds a T on the runtime's heap, or yields null with the MEMORY error set.
+// `extra` bytes follow the object.
+constexpr HeapPlacement Heap(size_t extra = 0, Site site = {}) { return {extra, site}; }
 
 // The `delete` of `new (Heap())`. Null is ignored.
 template <class T>
@@ -69,7 +70,7 @@ class Defer {
 
 }  // namespace zrt
 
-inline void* operator new(size_t size, zrt::Heap heap) noexcept {
+inline void* operator new(size_t size, zrt::HeapPlacement heap) noexcept {
   size_t total = heap.extra > SIZE_MAX - size ? SIZE_MAX : size + heap.extra;
   return zrtMallocAt(total, heap.site.file, heap.site.line);
 }
