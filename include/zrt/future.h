@@ -179,4 +179,105 @@ ZRT_API bool zrtFutureWatchDetach(zfuture* pFuture, zfuturewatch* pWatch);
  * one may still be running. Never call it from the watch's own procedures. */
 ZRT_API void zrtFutureWatchRemove(zfuture* pFuture, zfuturewatch* pWatch);
 
+/* ---- Continuations ----
+ *
+ * Each returns a new future, the output. The procedure runs when the source is done, or inside the
+ * call if it is done already. Cancelling the output skips the procedure: the output ends as
+ * cancelled once the source is done. */
+
+/* Borrows the output. Unless it completes it or keeps a reference, the output is closed. */
+typedef void (*zfuturecontinueproc)(const zfutureresult* pInput, zpromise* pOutput, ptr pData);
+typedef void (*zfuturefinallyproc)(const zfutureresult* pInput, ptr pData);
+
+/* Continue runs in every state, Then after success and Catch after failure; in other states the
+ * output takes the source's outcome. Finally always runs, even when the output was cancelled, and
+ * only looks on. */
+ZRT_API zfuture* zrtFutureContinue(zfuture* pSource, zfuturecontinueproc procContinue, ptr pData);
+ZRT_API zfuture* zrtFutureThen(zfuture* pSource, zfuturecontinueproc procContinue, ptr pData);
+ZRT_API zfuture* zrtFutureCatch(zfuture* pSource, zfuturecontinueproc procContinue, ptr pData);
+ZRT_API zfuture* zrtFutureFinally(zfuture* pSource, zfuturefinallyproc procFinally, ptr pData);
+
+/* The same, destroying the data afterwards whether the procedure ran or not. After NULL the data is
+ * still the caller's. */
+ZRT_API zfuture* zrtFutureContinueOwned(zfuture* pSource, zfuturecontinueproc procContinue,
+                                        ptr pData, zfuturefreeproc procDestroy,
+                                        ptr pDestroyContext);
+ZRT_API zfuture* zrtFutureThenOwned(zfuture* pSource, zfuturecontinueproc procContinue, ptr pData,
+                                    zfuturefreeproc procDestroy, ptr pDestroyContext);
+ZRT_API zfuture* zrtFutureCatchOwned(zfuture* pSource, zfuturecontinueproc procContinue, ptr pData,
+                                     zfuturefreeproc procDestroy, ptr pDestroyContext);
+ZRT_API zfuture* zrtFutureFinallyOwned(zfuture* pSource, zfuturefinallyproc procFinally, ptr pData,
+                                       zfuturefreeproc procDestroy, ptr pDestroyContext);
+
+/* The same for a source that nobody else needs: cancelling the output cancels it too. */
+ZRT_API zfuture* zrtFutureContinueOwnedCancelSource(zfuture* pSource,
+                                                    zfuturecontinueproc procContinue, ptr pData,
+                                                    zfuturefreeproc procDestroy,
+                                                    ptr pDestroyContext);
+ZRT_API zfuture* zrtFutureThenOwnedCancelSource(zfuture* pSource, zfuturecontinueproc procContinue,
+                                                ptr pData, zfuturefreeproc procDestroy,
+                                                ptr pDestroyContext);
+
+/* ---- Combinators ----
+ *
+ * The output resolves when all sources are done (All) or the first one is (Any, Race), in whatever
+ * state; Race then cancels the others. Cancelling the output ends it at once and cancels every
+ * source. Only All accepts no sources. */
+
+/* The values of the outputs. They and their futures are valid while the output is held. */
+typedef struct zfutureall {
+  size_t Count;
+  zfuture* const* Futures;
+} zfutureall;
+
+typedef struct zfuturepick {
+  size_t Index;
+  zfuture* Future;
+} zfuturepick;
+
+ZRT_API zfuture* zrtFutureAll(zfuture* const* pFutures, size_t iCount);
+ZRT_API zfuture* zrtFutureAny(zfuture* const* pFutures, size_t iCount);
+ZRT_API zfuture* zrtFutureRace(zfuture* const* pFutures, size_t iCount);
+
+/* A mapper decides the outcome instead. It keeps neither its input nor the output, which is closed
+ * unless the mapper completes it. */
+typedef void (*zfutureallmapproc)(const zfutureall* pInput, zpromise* pOutput, ptr pData);
+typedef void (*zfuturepickmapproc)(const zfuturepick* pInput, zpromise* pOutput, ptr pData);
+
+/* Describes a mapper that owns one reference to its data. */
+typedef struct zfuturecombineownershipv1 {
+  size_t size;
+  zfutureallmapproc AllMap;   /* for All */
+  zfuturepickmapproc PickMap; /* for Any and Race */
+  void (*Drop)(const void* pData);
+  const zrtownershipops* Ops;
+} zfuturecombineownershipv1;
+
+/* These own the data, mapped or not, unless they return NULL. */
+ZRT_API zfuture* zrtFutureAllMapOwnedTraced(zfuture* const* pFutures, size_t iCount,
+                                            zfutureallmapproc procMap, ptr pData,
+                                            zfuturefreeproc procDestroy, ptr pDestroyContext,
+                                            zfutureownershiptrace procTrace);
+ZRT_API zfuture* zrtFutureAnyMapOwnedTraced(zfuture* const* pFutures, size_t iCount,
+                                            zfuturepickmapproc procMap, ptr pData,
+                                            zfuturefreeproc procDestroy, ptr pDestroyContext,
+                                            zfutureownershiptrace procTrace);
+ZRT_API zfuture* zrtFutureRaceMapOwnedTraced(zfuture* const* pFutures, size_t iCount,
+                                             zfuturepickmapproc procMap, ptr pData,
+                                             zfuturefreeproc procDestroy, ptr pDestroyContext,
+                                             zfutureownershiptrace procTrace);
+ZRT_API zfuture* zrtFutureAllMapOwnedPolicyV1(zfuture* const* pFutures, size_t iCount, ptr pData,
+                                              const zfuturecombineownershipv1* pPolicy);
+ZRT_API zfuture* zrtFutureAnyMapOwnedPolicyV1(zfuture* const* pFutures, size_t iCount, ptr pData,
+                                              const zfuturecombineownershipv1* pPolicy);
+ZRT_API zfuture* zrtFutureRaceMapOwnedPolicyV1(zfuture* const* pFutures, size_t iCount, ptr pData,
+                                               const zfuturecombineownershipv1* pPolicy);
+
+/* The policies under which a combinator is held, by whose addresses a collector knows it. */
+ZRT_API const zfutureproducerownershipv1* zrtFutureCombineProducerPolicyV1Get(void);
+ZRT_API const zfuturewatchownershipv2* zrtFutureCombineWatchPolicyV2Get(void);
+ZRT_API const zcancelwatchownershipv1* zrtFutureCombineCancelPolicyV1Get(void);
+ZRT_API const zfuturepayloadownershipv1* zrtFutureCombineAllPayloadPolicyV1Get(void);
+ZRT_API const zfuturepayloadownershipv1* zrtFutureCombinePickPayloadPolicyV1Get(void);
+
 #endif

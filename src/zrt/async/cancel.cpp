@@ -60,6 +60,8 @@ struct zcancelwatch {
 namespace zrt {
 namespace {
 
+constinit std::atomic<uint64> gRequestCount;
+
 void release(zcancelwatch* watch) {
   if (!releaseScoped(watch->refs)) return;
   if (watch->policy) dropKeepingError(watch->policy->Drop, watch->data);
@@ -137,6 +139,9 @@ zcancelwatch* attach(zcancel* token, zcancelproc procedure, ptr data,
 }
 
 }  // namespace
+
+uint64 cancelRequestCount() { return gRequestCount; }
+
 }  // namespace zrt
 
 using namespace zrt;
@@ -170,6 +175,7 @@ bool zrtCancelRequest(zcancel* token) {
     if (token->cleared) return fail(ZERR_STATE);
     Lock lock(token->mutex);
     if (token->requested.exchange(true)) return false;
+    ++gRequestCount;
     if (token->nodes.empty()) return true;
     token->dispatching = true;
     token->refs.retain();  // A procedure may drop the reference that the caller came with.

@@ -9,6 +9,10 @@ namespace zrt {
 using CancelPtr = Handle<zcancel, zrtCancelDestroy>;
 using CancelWatchPtr = Handle<zcancelwatch, zrtCancelUnwatch>;
 
+// Grows with every request in the process, after the token has been marked. While it stands still,
+// there is no need to look at any token again.
+uint64 cancelRequestCount();
+
 // Watches a token, which may be null, for a scope: `OnCancel wake(token, [&] { … });`
 // Declare it before any lock that the step takes, so that the lock is gone when it unwatches.
 template <class Step>

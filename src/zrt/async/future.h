@@ -25,6 +25,11 @@ struct FuturePair {
 // The producer's token, borrowed for as long as the caller holds the promise.
 zcancel* producerToken(const zpromise* promise);
 
+// Initialises the watch and adds it. If the future is done already, calls both procedures here as
+// its completion would have.
+void watchOrRun(zfuture* future, zfuturewatch* watch, zfuturewatchproc notify,
+                zfuturewatchreleaseproc release, ptr data);
+
 // zrtFutureBridgeWatch with a watch that owns a reference to `data`.
 bool watchBridgeOwned(zfuturebridge* bridge, ptr data, const zcancelwatchownershipv1* policy);
 

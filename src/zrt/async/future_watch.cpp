@@ -115,6 +115,16 @@ NotificationBatch::~NotificationBatch() {
   active = nullptr;
 }
 
+void watchOrRun(zfuture* future, zfuturewatch* watch, zfuturewatchproc notify,
+                zfuturewatchreleaseproc release, ptr data) {
+  zrtFutureWatchInit(watch, notify, release, data);
+  if (zrtFutureWatchAdd(future, watch) != ZFUTURE_WATCH_READY) return;
+  IsolateError isolated;
+  Callbacks callbacks(*reinterpret_cast<FutureWatch*>(watch));
+  callbacks.notify();
+  callbacks.release();
+}
+
 }  // namespace zrt
 
 using namespace zrt;
