@@ -4,13 +4,14 @@
 #include <atomic>
 #include <deque>
 #include <functional>
+#include <latch>
 #include <thread>
 #include <vector>
 
 #include "testing/test.h"
 #include "zrt/async/future.h"
 #include "zrt/core/error.h"
-#include "zrt/coroutine.h"
+#include "zrt/task.h"
 
 namespace zrt::test {
 
@@ -39,7 +40,26 @@ struct Pair : FuturePair {
   zfuture* f() const { return future.get(); }
   zpromise* p() const { return promise.get(); }
   bool asked() const { return zrtCancelRequested(producerToken(p())); }
+
+  void end(zfuturestate state, ptr value = nullptr) {
+    EXPECT_TRUE(state == ZFUTURE_RESOLVED    ? zrtPromiseResolve(p(), value)
+                : state == ZFUTURE_FAILED    ? zrtPromiseReject(p(), staticError(ZERR_IO))
+                : state == ZFUTURE_CANCELLED ? zrtPromiseCancel(p())
+                                             : zrtPromiseClose(p()));
+  }
 };
+
+inline zfuturestate endOf(zfuture* future) {
+  EXPECT_EQ(zrtFutureWaitFor(future, kPatience), ZWAIT_OK);
+  return zrtFutureState(future);
+}
+
+// Runs the steps on threads that start together, and waits for them.
+inline void race(std::initializer_list<Step> steps) {
+  std::latch start(steps.size());
+  std::vector<std::jthread> threads;
+  for (const Step& step : steps) threads.emplace_back([&] { start.arrive_and_wait(), step(); });
+}
 
 template <class Done>
 bool eventually(Done done) {
@@ -74,5 +94,32 @@ class Scheduler {
   zcosched* scheduler_;
   std::deque<Step> bodies_;
 };
+
+using PoolPtr = Handle<ztaskpool, zrtTaskPoolDestroy>;
+
+inline PoolPtr makePool(uint32 threads, size_t queueLimit = 0) {
+  ztaskpoolconfig config{threads, queueLimit};
+  return PoolPtr(zrtTaskPoolCreate(&config));
+}
+
+inline ztaskpoolstats statsOf(const PoolPtr& pool) {
+  ztaskpoolstats stats;
+  EXPECT_TRUE(zrtTaskPoolGet(pool.get(), &stats));
+  return stats;
+}
+
+// Task procedures. The data of the first is a TaskBody, that of the second a Counter.
+using TaskBody = std::function<ztaskoutcome(zcancel*, ztaskvalue*)>;
+inline ztaskoutcome runBody(zcancel* token, ptr body, ztaskvalue* value) {
+  return (*static_cast<TaskBody*>(body))(token, value);
+}
+inline ztaskoutcome countTask(zcancel*, ptr counter, ztaskvalue*) {
+  return count(counter), ZTASK_SUCCESS;
+}
+inline ztaskoutcome blockUntilCancelled(zcancel* token, ptr, ztaskvalue*) {
+  EXPECT_EQ(zrtFutureWaitUntilCancel(Pair().f(), zrtDeadlineAfter(kPatience), token),
+            ZWAIT_CANCELLED);
+  return ZTASK_CANCELLED;
+}
 
 }  // namespace zrt::test

@@ -43,7 +43,7 @@ struct Combinator {
   std::atomic<zpromise*> output = nullptr;  // Until the decision.
   zcancelwatch* cancelWatch = nullptr;
   Mapper mapper = {};
-  RefCount refs;
+  RefCount refs{1};
   bool cleared = false;  // This and the claim belong to a collector.
   const void* claim = nullptr;
 

@@ -1,8 +1,8 @@
 // The task record, for whatever runs tasks: pools, schedulers, the network engine.
 //
-// Its driver creates it, and either finishes it at once, which refuses the task and leaves the data
-// with the caller, or accepts it, settles it in one of three ways and then finishes it. One thread
-// drives it at a time.
+// Its driver creates it, accepts it before handing it to a queue, settles it in one of three ways
+// and finishes it. To finish a task that wasn't settled is to refuse it: the data stays with the
+// submitter. One thread drives it at a time.
 #pragma once
 
 #include "zrt/async/future.h"

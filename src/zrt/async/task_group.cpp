@@ -29,7 +29,7 @@ struct GroupItem {
 struct ztaskgroup {
   size_t limit;
   uint32 cancelOn;
-  zrt::RefCount refs;  // The creator's, and one for each item that names the group.
+  zrt::RefCount refs{1};  // The creator's, and one for each item that names the group.
   zrt::CancelPtr token;
   zrt::FuturePair done;  // The promise is taken by whoever resolves it.
 
@@ -134,7 +134,8 @@ bool bookEnd(GroupItem* item, const zfutureresult& result) {
     stats.FirstIndex = item->index;
     stats.FirstState = result.State;
   }
-  return group->cancelOn & (ZRT_TASK_GROUP_CANCEL_ON_FAILED << (result.State - ZFUTURE_FAILED));
+  uint32 bit = ZRT_TASK_GROUP_CANCEL_ON_FAILED << (result.State - ZFUTURE_FAILED);
+  return !stats.Cancelling && (group->cancelOn & bit);
 }
 
 void onItemDone(ptr data) {

@@ -128,7 +128,6 @@ zerrkind obstacle(ztaskpool* pool, const Task* task) {
 }
 
 IdleWorkers::Roused accept(ztaskpool* pool, Task* task) {
-  task->accept();
   ++pool->stats.Submitted;
   ++pool->stats.Queued;
   if (zrtCancelRequested(task->token())) {
@@ -192,6 +191,7 @@ zfuture* submit(ztaskpool* pool, const TaskSpec& spec, const Patience* patience 
   FuturePtr future;
   TaskPtr task = Task::create(spec, &future);
   if (!task) return nullptr;
+  task->accept();
   zerrkind refusal = admit(pool, task, patience);
   task.reset();
   if (refusal) return fail(refusal);

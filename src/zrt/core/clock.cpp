@@ -17,7 +17,10 @@ zdeadline zrtDeadlineAfter(uint64 timeout) {
   return __builtin_add_overflow(zrtClock(), timeout, &deadline) ? ZRT_DEADLINE_NEVER : deadline;
 }
 
-bool zrtDeadlineExpired(zdeadline deadline) { return zrtDeadlineRemaining(deadline) == 0; }
+bool zrtDeadlineExpired(zdeadline deadline) {
+  return deadline == 0 ||
+         zrtDeadlineRemaining(deadline) == 0;  // Polls pass 0; spare them the clock.
+}
 
 uint64 zrtDeadlineRemaining(zdeadline deadline) {
   if (deadline == ZRT_DEADLINE_NEVER) return ZRT_DEADLINE_NEVER;

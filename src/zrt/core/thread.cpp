@@ -25,7 +25,6 @@ struct zthread {
 namespace zrt {
 namespace {
 
-constinit std::atomic<bool (*)()> gCoroutineDetach;
 thread_local constinit zthread* tCurrent = nullptr;
 
 // Drops a reference and the mutex, which the caller holds.
@@ -47,7 +46,6 @@ void* run(void* argument) {
   announceStart(thread);
   int32 exitCode = thread->procedure(thread->data);
 
-  if (auto detach = gCoroutineDetach.load()) detach();
   zrtThreadKeysClear();
   fiberLocal().release();
   heap::leaveThreadHeap();
@@ -62,8 +60,6 @@ void* run(void* argument) {
 }
 
 }  // namespace
-
-void setCoroutineDetach(bool (*detach)()) { gCoroutineDetach.store(detach); }
 
 }  // namespace zrt
 

@@ -8,7 +8,4 @@ namespace zrt {
 
 using ThreadPtr = Handle<zthread, zrtThreadDestroy>;
 
-// The coroutine layer's hook: every runtime thread calls it first when its procedure has returned.
-void setCoroutineDetach(bool (*detach)());
-
 }  // namespace zrt
