@@ -1,5 +1,6 @@
 #include "platform/socket.h"
 
+#include <linux/sockios.h>
 #include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <netinet/udp.h>
@@ -160,7 +161,7 @@ int readableBytes(int socket, size_t* size) {
 
 size_t unsentBytes(int socket) {
   int count;
-  return ioctl(socket, TIOCOUTQ, &count) == 0 ? count : 0;
+  return ioctl(socket, SIOCOUTQNSD, &count) == 0 ? count : 0;
 }
 
 bool isReadable(int socket) { return stateOf(socket, POLLIN) != 0; }

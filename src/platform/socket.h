@@ -22,7 +22,7 @@ int shutDownSocket(int socket, znetshutdown direction);
 
 int socketAddress(int socket, bool remote, znetaddr* address);
 int readableBytes(int socket, size_t* size);
-// What was sent and the peer has not yet acknowledged; 0 if that is unknown.
+// What the system has taken and not yet put on the wire; 0 if that is unknown.
 size_t unsentBytes(int socket);
 // Whether a receive would return at once, with whatever result.
 bool isReadable(int socket);
@@ -66,7 +66,9 @@ struct Transfer {
 enum class Blocking { kAsSocket, kNever };
 
 Transfer receiveStream(int socket, std::span<const znetwspan> spans, Blocking blocking);
-Transfer sendStream(int socket, std::span<const znetspan> spans, Blocking blocking);
+// With `more`, a packet that is not full waits for the next send.
+Transfer sendStream(int socket, std::span<const znetspan> spans, Blocking blocking,
+                    bool more = false);
 // Blocks as the socket does, and raises SIGPIPE unless that is ignored.
 Transfer sendFile(int socket, int file, uint64 offset, size_t size);
 

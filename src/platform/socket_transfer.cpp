@@ -121,8 +121,8 @@ Transfer receiveStream(int socket, std::span<const znetwspan> spans, Blocking bl
   return transfer([&] { return recvmsg(socket, &message, flags); });
 }
 
-Transfer sendStream(int socket, std::span<const znetspan> spans, Blocking blocking) {
-  int flags = flagsFor(blocking);
+Transfer sendStream(int socket, std::span<const znetspan> spans, Blocking blocking, bool more) {
+  int flags = flagsFor(blocking) | (more ? MSG_MORE : 0);
   if (spans.size() == 1)
     return transfer([&] { return send(socket, spans[0].Data, spans[0].Size, flags); });
   msghdr message = messageOf(spans);

@@ -41,6 +41,8 @@ struct znetsocketobject {
                        znetdgrammeta* meta = nullptr);
   zrt::Outcome send(std::span<const znetspan> spans, const znetaddr* remote = nullptr,
                     const znetdgramcontrol* control = nullptr);
+  // For a stream whose next send follows at once, and may share a packet with this one.
+  zrt::Outcome sendMore(std::span<const znetspan> spans);
   // OK without bytes: the file ends before `offset`.
   zrt::Outcome sendFile(int file, uint64 offset, size_t size);
   // The client blocks if this socket does.

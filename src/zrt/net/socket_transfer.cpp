@@ -81,6 +81,11 @@ Outcome Socket::send(std::span<const znetspan> spans, const znetaddr* remote,
   return writes.note(sendOnce(this, spans, Blocking::kNever, remote, control));
 }
 
+Outcome Socket::sendMore(std::span<const znetspan> spans) {
+  return writes.note(
+      outcomeOf(platform::sendStream(descriptor.get(), spans, Blocking::kNever, true)));
+}
+
 znetresult zrtNetSocketRecv(znetsocket socket, void* data, size_t size, size_t* received) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv"};
   if (!begin(socket, data, size, received, call)) return ZNET_RESULT_ERROR;

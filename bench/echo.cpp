@@ -1,0 +1,253 @@
+// Echo round trips over loopback: the network engine beside libuv, each in a process of its own and
+// driven by the same clients. Also what an idle connection costs.
+//
+//   bench/run echo                  the whole table
+//   bench/run echo serve WORKERS    only the engine's server, for strace and the like
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <sys/epoll.h>
+#include <sys/resource.h>
+#include <sys/wait.h>
+#include <unistd.h>
+#include <uv.h>
+
+#include <atomic>
+#include <cstdio>
+#include <cstdlib>
+#include <fstream>
+#include <string>
+#include <thread>
+#include <vector>
+
+#include "measure.h"
+#include "zrt/tcp.h"
+
+namespace {
+
+constexpr int kLibuv = 0;  // In place of a count of workers.
+constexpr int kBacklog = 4096;
+constexpr size_t kMessageSize = 64;
+
+void require(bool done, const char* what) {
+  if (done) return;
+  std::perror(what);
+  std::exit(1);
+}
+
+// ---- The servers, which report their port and then run until they are killed ----
+
+template <class Ready>
+void serveWithEngine(int workers, Ready ready) {
+  znetengineconfig engineConfig;
+  zrtNetEngineConfigInit(&engineConfig);
+  engineConfig.Workers = workers;
+  znetengine* engine = zrtNetEngineCreate(&engineConfig);
+  require(zrtNetEngineStart(engine), "engine");
+
+  znetlistenconfig config;
+  zrtNetListenConfigInit(&config);
+  zrtNetAddrLoopback(&config.Address, ZNET_FAMILY_IPV4, 0);
+  config.Backlog = kBacklog;
+  znetlistenerevents events = {.Accept = [](znetlistener*, znetstream*, ptr) { return true; }};
+  znetstreamevents echo = {.Read = [](znetstream* stream, znetbuf* input,
+                                      ptr) { zrtNetStreamSendBuffer(stream, input); },
+                           .End = [](znetstream* stream, ptr) { zrtNetStreamClose(stream); },
+                           .Close = [](znetstream* stream, znetresult, const zerror*,
+                                       ptr) { zrtNetStreamDestroy(stream); }};
+  require(
+      zrtNetListenerLocal(zrtNetListen(engine, &config, &events, &echo, nullptr), &config.Address),
+      "listen");
+  ready(config.Address.Port);
+  for (;;) pause();
+}
+
+// At its fastest: one buffer for all, and no write requests.
+template <class Ready>
+void serveWithLibuv(Ready ready) {
+  static char buffer[65536];
+  static uv_alloc_cb lend = [](uv_handle_t*, size_t, uv_buf_t* room) {
+    *room = {buffer, sizeof buffer};
+  };
+  static uv_read_cb echo = [](uv_stream_t* stream, ssize_t size, const uv_buf_t*) {
+    uv_buf_t reply = {buffer, static_cast<size_t>(size)};
+    if (size > 0) uv_try_write(stream, &reply, 1);
+    if (size >= 0) return;
+    uv_close(reinterpret_cast<uv_handle_t*>(stream),
+             [](uv_handle_t* handle) { delete reinterpret_cast<uv_tcp_t*>(handle); });
+  };
+  uv_tcp_t server;
+  sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}};
+  int size = sizeof address;
+  uv_tcp_init(uv_default_loop(), &server);
+  uv_tcp_bind(&server, reinterpret_cast<sockaddr*>(&address), 0);
+  uv_listen(reinterpret_cast<uv_stream_t*>(&server), kBacklog, [](uv_stream_t* listener, int) {
+    auto* client = new uv_tcp_t;
+    uv_tcp_init(listener->loop, client);
+    uv_accept(listener, reinterpret_cast<uv_stream_t*>(client));
+    uv_tcp_nodelay(client, 1);
+    uv_read_start(reinterpret_cast<uv_stream_t*>(client), lend, echo);
+  });
+  uv_tcp_getsockname(&server, reinterpret_cast<sockaddr*>(&address), &size);
+  ready(ntohs(address.sin_port));
+  uv_run(uv_default_loop(), UV_RUN_DEFAULT);
+}
+
+class Server {
+ public:
+  explicit Server(int workers) {
+    int channel[2];
+    require(pipe(channel) == 0 && (process_ = fork()) >= 0, "fork");
+    if (process_ == 0) {
+      auto ready = [&](uint16 port) { require(write(channel[1], &port, 2) == 2, "write"); };
+      workers == kLibuv ? serveWithLibuv(ready) : serveWithEngine(workers, ready);
+      _exit(0);
+    }
+    close(channel[1]);
+    require(read(channel[0], &port, 2) == 2, "server");
+    close(channel[0]);
+  }
+  ~Server() {
+    kill(process_, SIGKILL);
+    waitpid(process_, nullptr, 0);
+  }
+
+  double processorSeconds() const {
+    clockid_t clock;
+    timespec time;
+    require(!clock_getcpuclockid(process_, &clock) && !clock_gettime(clock, &time), "clock");
+    return time.tv_sec + time.tv_nsec / 1e9;
+  }
+
+  double residentMegabytes() const {
+    size_t total, resident;
+    std::ifstream("/proc/" + std::to_string(process_) + "/statm") >> total >> resident;
+    return resident * getpagesize() / 1e6;
+  }
+
+  uint16 port;
+
+ private:
+  pid_t process_;
+};
+
+// ---- The clients ----
+
+// Connections that have each made one round trip.
+class Clients {
+ public:
+  Clients(uint16 port, int count) {
+    sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
+    for (int i = 0; i < count; i++) {
+      int client = sockets_.emplace_back(socket(AF_INET, SOCK_STREAM, 0));
+      linger reset{1, 0};  // Leaves no port waiting.
+      setsockopt(client, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
+      require(!connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address), "connect");
+      ask(client);
+      hear(client);
+    }
+  }
+  ~Clients() {
+    for (int client : sockets_) close(client);
+  }
+
+  // Keeps one message under way on each connection, and returns the round trips.
+  size_t drive(int threadCount, double seconds) {
+    std::atomic<size_t> trips = 0;
+    zdeadline end = zrtDeadlineAfter(seconds * 1e6);
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < threadCount; i++) {
+      threads.emplace_back([&, i] { trips += driveShare(i, threadCount, end); });
+    }
+    threads.clear();
+    return trips;
+  }
+
+ private:
+  static void ask(int client) {
+    char message[kMessageSize] = {};
+    require(send(client, message, sizeof message, 0) == sizeof message, "send");
+  }
+  static void hear(int client) {
+    char message[kMessageSize];
+    require(recv(client, message, sizeof message, MSG_WAITALL) == sizeof message, "recv");
+  }
+
+  size_t driveShare(size_t first, size_t stride, zdeadline end) {
+    int poller = epoll_create1(0);
+    size_t trips = 0, waiting = 0;
+    for (size_t i = first; i < sockets_.size(); i += stride, waiting++) {
+      epoll_event event{EPOLLIN | EPOLLET, {.fd = sockets_[i]}};
+      epoll_ctl(poller, EPOLL_CTL_ADD, sockets_[i], &event);
+      ask(sockets_[i]);
+    }
+    for (epoll_event events[128]; waiting;) {
+      int count = epoll_wait(poller, events, std::size(events), -1);
+      bool again = !zrtDeadlineExpired(end);
+      for (int i = 0; i < count; i++, trips++) {
+        hear(events[i].data.fd);
+        again ? ask(events[i].data.fd) : void(waiting--);
+      }
+    }
+    close(poller);
+    return trips;
+  }
+
+  std::vector<int> sockets_;
+};
+
+struct Speed {
+  double perSecond = 0;
+  double perProcessorSecond = 0;  // Of the server, which tells more when the clients are the limit.
+};
+
+// The best of a few rounds, which the servers take in turn so that they meet the same noise.
+std::vector<Speed> race(const std::vector<int>& servers, int connections) {
+  int clientThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
+  std::vector<Speed> best(servers.size());
+  for (int round = 0; round < 5; round++) {
+    for (size_t i = 0; i < servers.size(); i++) {
+      Server server(servers[i]);
+      Clients clients(server.port, connections);
+      double before = server.processorSeconds(), trips;
+      double seconds = bench::seconds([&] { trips = clients.drive(clientThreads, 0.5); });
+      best[i].perSecond = std::max(best[i].perSecond, trips / seconds);
+      best[i].perProcessorSecond =
+          std::max(best[i].perProcessorSecond, trips / (server.processorSeconds() - before));
+    }
+  }
+  return best;
+}
+
+void compare(const char* title, Speed speed, Speed base) {
+  std::printf("%-30s %8.0f/s  %.2fx   %8.0f per processor second  %.2fx\n", title, speed.perSecond,
+              speed.perSecond / base.perSecond, speed.perProcessorSecond,
+              speed.perProcessorSecond / base.perProcessorSecond);
+}
+
+}  // namespace
+
+int main(int count, char** arguments) {
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
+  rlimit files;
+  getrlimit(RLIMIT_NOFILE, &files);
+  files.rlim_cur = files.rlim_max;
+  setrlimit(RLIMIT_NOFILE, &files);
+  if (count == 3 && arguments[1] == std::string("serve")) {
+    serveWithEngine(std::atoi(arguments[2]), [](uint16 port) { std::printf("%d\n", port); });
+  }
+
+  std::puts("One worker, against libuv:");
+  for (int connections : {1, 64, 1000}) {
+    std::vector<Speed> speeds = race({kLibuv, 1}, connections);
+    compare((std::to_string(connections) + " connections").c_str(), speeds[1], speeds[0]);
+  }
+  std::puts("1000 connections, against one worker:");
+  std::vector<Speed> speeds = race({1, 2, 4}, 1000);
+  compare("2 workers", speeds[1], speeds[0]);
+  compare("4 workers", speeds[2], speeds[0]);
+
+  int idle = std::min<rlim_t>(15000, files.rlim_max - 100);
+  Server server(4);
+  Clients clients(server.port, idle);
+  std::printf("%d idle connections: %.1f MB resident\n", idle, server.residentMegabytes());
+}

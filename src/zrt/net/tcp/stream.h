@@ -1,0 +1,225 @@
+// One TCP connection, for the runtime and for protocol drivers that know they are on its worker.
+//
+// The worker deals with a stream in turns. A turn begins with one cause (readiness, the timer, or
+// somebody's request) and ends with advance(), which looks at the stream as it then is and does
+// whatever is due: writing, events, waits, closing. Calls on the stream only note what is wanted
+// and see to it that a turn will end. Hence
+//  - the sends of a callback leave together;
+//  - no event but HighWater ever comes from inside a call, and the stream outlives its callbacks;
+//  - the port borrows no memory: it only tells of readiness, and an idle stream holds no buffer.
+//
+// The wait list's mutex and the send queue's are never held together, nor around a callback.
+#pragma once
+
+#include <span>
+
+#include "platform/descriptor.h"
+#include "zrt/net/error.h"
+#include "zrt/net/tcp/send_queue.h"
+#include "zrt/net/wait_list.h"
+#include "zrt/tcp.h"
+
+namespace zrt {
+
+// Whoever makes streams for others, a listener or a dial, and decides who gets them. It is called
+// on the stream's worker, and its last call is one of opened() and failed().
+class StreamSponsor {
+ public:
+  // The stream is OPEN and has had no event. False aborts it without any.
+  virtual bool adopt(znetstream* stream) = 0;
+  // After the Open event of an adopted stream, or in its place if that was closed at once.
+  virtual void opened(znetstream* stream) = 0;
+  // A stream that was not adopted has closed.
+  virtual void failed(znetstream* stream, znetresult result, const zerror* error) = 0;
+
+ protected:
+  ~StreamSponsor() = default;
+};
+
+struct StreamSetup {
+  const znetstreamconfig& config;  // Checked.
+  const znetstreamevents* events = nullptr;
+  ptr data = nullptr;
+  StreamSponsor* sponsor = nullptr;
+};
+
+struct StreamWish {
+  znetstreamwait kind;
+  size_t minimum = 0;  // This and the next are for READ.
+  size_t take = 0;     // The most bytes that become the future's value.
+};
+
+}  // namespace zrt
+
+struct znetstream final : zrt::WorkerObject {
+ public:
+  // ---- For protocol drivers: the first four on any thread, the rest on the worker only ----
+
+  znetstreamstate state() const { return state_; }
+  size_t queuedBytes() const { return output_.queued(); }
+  // Moves with every write, also in the middle of a file.
+  uint64 sentBytes() const { return output_.sent(); }
+  // False from the very moment of a shutdown, close, abort or failure; the state follows later.
+  bool takesSends() const { return !requested(kShutdown); }
+
+  // May be pulled up. Outside the Read event, consume only through consume().
+  znetbuf& input() { return input_; }
+  size_t consume(size_t size);
+
+  // The next three are not held to WriteLimit, though their bytes count as queued.
+  //
+  // Room for at least `size` bytes, not 0, at the end of the send queue. Empty when the stream
+  // takes no sends or memory is short; else commit() must be the next call on this stream.
+  std::span<uint8> reserve(size_t size);
+  // Sends the first `size` bytes of that room, which may be none.
+  void commit(size_t size);
+  // A range of any length: OK, CLOSED or ERROR.
+  znetresult sendFile(zrt::platform::Descriptor file, uint64 offset, size_t size);
+
+  // Writes what the socket takes now instead of at the end of the turn. Raises no event.
+  void flush();
+  // A close for a peer that is known to have more to send, such as a refused upload, though none of
+  // it may have arrived yet.
+  void closeLingering() { request(kClose | kLinger); }
+
+  // ---- For those who make streams. They hand out the one reference that they get. ----
+
+  // Connects in a later turn.
+  static znetstream* connect(znetworker* worker, const znetaddr& remote,
+                             const zrt::StreamSetup& setup);
+  // Does nothing until start().
+  static znetstream* accepted(znetworker* worker, zrt::SocketPtr socket, const znetaddr& local,
+                              const znetaddr& remote, const zrt::StreamSetup& setup);
+  // At once on the stream's worker, else soon.
+  void start() { onWorker() ? onScheduled() : schedule(); }
+
+  zrt::Link<znetstream> acceptLink;
+
+  // ---- Behind zrt/tcp.h, which tells the threads ----
+
+  // Each of the last three includes the one before. Only kPause is ever taken back.
+  enum Request : uint32 {
+    kPause = 1,
+    kLinger = 2,
+    kShutdown = 4,
+    kClose = 8 | kShutdown,
+    kAbort = 16 | kClose
+  };
+  void request(uint32 requests);
+  bool resume();
+
+  const znetstreamconfig& config() const { return config_; }
+  ptr data() const { return data_; }
+  void setData(ptr data) { data_ = data; }
+  bool setEvents(const znetstreamevents& events);
+  const zerror* error() const { return state_ == ZNET_STREAM_CLOSED ? error_.get() : nullptr; }
+  const znetaddr* local() const { return opened_ ? &local_ : nullptr; }
+  znetaddr remote() const;
+  znetstreamstats stats() const;
+  size_t bufferedBytes() const { return buffered_; }
+  zrt::Socket* socket() const { return socket_.get(); }
+  bool hasBuffers() const { return onWorker() && started_ && state_ != ZNET_STREAM_CLOSED; }
+
+  // Accepts the `size` bytes that `append(znetbuf*)` adds, which must be all of them or none.
+  template <class Append>
+  znetresult send(size_t size, size_t limit, Append&& append);
+
+  zfuture* wait(const zrt::StreamWish& wish);
+
+  znetstream(znetworker* worker, zrt::SocketPtr socket, const znetaddr& remote,
+             const zrt::StreamSetup& setup);
+
+ private:
+  using Waits = zrt::WaitList<zrt::StreamWish>;
+
+  // Of rounds and of writes in one turn, after which other streams come first.
+  static constexpr uint8 kTurnLimit = 16;
+
+  bool requested(Request request) const { return (requests_ & request) == request; }
+
+  // stream.cpp: turns and opening.
+  template <class Cause>
+  void turn(Cause&& cause);
+  void advance();
+  void wake();
+  void onScheduled() override;
+  void onTimer() override;
+  void onReadable(zrt::Outcome outcome);
+  void onWritable(zrt::Outcome outcome);
+  void begin();
+  void connected(zrt::Outcome outcome);
+  void open();
+  void watchSocket();
+
+  // stream_close.cpp
+  void failWith(zrt::Failed, znetresult result = ZNET_RESULT_ERROR);
+  void applyRequests();
+  void endOutput();
+  bool linger();
+  bool peerMaySend();
+  void discardInput();
+  void closeSocket();
+  void finish();
+
+  // stream_receive.cpp
+  bool wantsInput() const;
+  void receive();
+  void adaptReadSize(size_t received);
+
+  // stream_send.cpp
+  znetresult refuse(size_t size, znetresult result);
+  void checkHighWater();
+  void afterSend();
+  void failSend(zrt::Outcome outcome);
+  void reportProgress();
+
+  // stream_wait.cpp
+  zfuturestate decide(const zrt::StreamWish& wish) const;
+  void settleWaits() {
+    // Not those that the completions add, or there might be no end.
+    for (size_t left = waits_.size(); left && settleOne();) left--;
+  }
+  bool settleOne();
+  void settle(const Waits::Waiter& waiter, zfuturestate state);
+  void deliver(zpromise* promise, size_t most);
+
+  // Shared with other threads.
+  std::atomic<uint32> requests_ = 0;
+  zrt::Published<znetstreamstate> state_;
+  zrt::Published<bool> opened_, readEnded_, writeEnded_, backpressured_;
+  zrt::Published<size_t> buffered_;
+  zrt::Published<uint64> received_, receives_;
+  zrt::Published<ptr> data_;
+  zrt::SendQueue output_;
+  const znetstreamconfig config_;
+  Waits waits_;  // Its mutex also guards changes of the next two.
+  znetstreamevents events_;
+  znetaddr remote_;
+  znetaddr local_ = {};                 // Fixed once opened.
+  znetresult result_ = ZNET_RESULT_OK;  // These two are fixed once CLOSED.
+  zrt::ErrorPtr error_;
+
+  // The worker's.
+  zrt::SocketPtr socket_;               // Null in the last steps of closing.
+  zrt::Operation readable_, writable_;  // The second is the connect at first.
+  znetbuf input_ = {};
+  size_t readSize_;
+  zrt::StreamSponsor* sponsor_;
+  uint8 writesLeft_ = kTurnLimit;
+  bool started_ = false;
+  bool inTurn_ = false;
+  bool changed_ = false;  // Since this round of advance() began.
+  bool writing_ = false;  // Release procedures run inside a write, and may send.
+  bool drainOwed_ = false;
+};
+
+namespace zrt {
+
+using StreamPtr = Handle<znetstream, zrtNetStreamDestroy>;
+
+// Sets the error of a configuration that is refused.
+bool checkStreamConfig(const znetstreamconfig& config);
+// A socket with the configuration's options, which those that it accepts inherit.
+SocketPtr openStreamSocket(const znetaddr& address, const znetstreamconfig& config);
+
+}  // namespace zrt

@@ -1,0 +1,318 @@
+#include <fcntl.h>
+
+#include "zrt/net/tcp/tcp_testing.h"
+
+namespace zrt::test {
+namespace {
+
+using Stream = Connection;
+
+// ---- Connecting ----
+
+TEST_F(Stream, RefusesBadArguments) {
+  znetaddr nowhere = {};
+  EXPECT_FAILS(zrtNetStreamConnect(engine, &nowhere, 0, nullptr, nullptr, nullptr), ZERR_ARGUMENT,
+               "invalid TCP connect arguments");
+  const znetstreamconfig bad[] = {{0, 1, 1, 1, 1}, {2, 1, 1, 1, 1},
+                                  {1, 1, 0, 0, 1}, {1, 1, 2, 1, 1},
+                                  {1, 1, 1, 2, 2}, {1, 1, 1, 1, 1, 0, znetstreamreadmode(3)}};
+  for (const znetstreamconfig& limits : bad) {
+    EXPECT_FAILS(zrtNetStreamConnect(engine, &address, 0, &limits, nullptr, nullptr), ZERR_ARGUMENT,
+                 "invalid TCP stream limits");
+  }
+  ASSERT_TRUE(zrtNetEngineStop(engine));
+  EXPECT_FAILS(zrtNetStreamConnect(engine, &address, 0, nullptr, nullptr, nullptr), ZERR_CLOSED);
+}
+
+TEST_F(Stream, RefusedConnectFailsWithoutOpening) {
+  dial();
+  EXPECT_FAILS(zrtNetStreamWait(stream, ZNET_STREAM_WAIT_OPEN, soon(), nullptr), ZERR_IO,
+               "TCP connect failed");
+  EXPECT_EQ(log.until("close"), "close:-1");
+  EXPECT_EQ(zrtErrorSystemCode(zrtNetStreamError(stream)), ECONNREFUSED);
+  EXPECT_FAILS(zrtNetStreamLocal(stream, &address), ZERR_STATE);
+}
+
+TEST_F(Stream, UnansweredConnectTimesOut) {
+  server.listen(0);
+  ASSERT_TRUE(peer.connect(address.Port));  // Fills the backlog.
+  config.ConnectTimeout = 20'000;
+  dial();
+  EXPECT_EQ(log.until("close"), "close:4");
+  EXPECT_STREQ(zrtErrorMessage(zrtNetStreamError(stream)), "TCP connect timed out");
+}
+
+TEST_F(Stream, CloseBeforeTheConnectStartsReleasesWhatWasSent) {
+  server.listen(1);
+  engine.run([&] {
+    dial();
+    EXPECT_EQ(zrtNetStreamSendRef(stream, "x", 1, countRelease, &released), ZNET_RESULT_OK);
+    zrtNetStreamClose(stream);
+  });
+  EXPECT_EQ(log.until("close"), "close:5");
+  EXPECT_EQ(released, 1);
+  EXPECT_EQ(zrtNetStreamPending(stream), 0u);
+}
+
+TEST_F(Stream, WhatIsSentWhileConnectingGoesFirst) {
+  server.listen(1);
+  log.onOpen = [&](znetstream*) { send("c"); };
+  engine.run([&] {
+    dial();
+    std::thread([&] { send("a"); }).join();
+    send("b");
+  });
+  EXPECT_EQ(server.accept().receive(3), "abc");
+}
+
+TEST_F(Stream, SomeCallsAreForTheWorkerOnly) {
+  connect();
+  znetbuf buffer = {};
+  char byte;
+  EXPECT_FAILS(zrtNetStreamSetData(stream, nullptr), ZERR_STATE);
+  EXPECT_FAILS(zrtNetStreamSetEvents(stream, nullptr, nullptr), ZERR_STATE);
+  EXPECT_FAILS(zrtNetStreamSocket(stream), ZERR_STATE);
+  EXPECT_FAILS(zrtNetStreamRead(stream, &byte, 1), ZERR_STATE);
+  EXPECT_FAILS(zrtNetStreamSendBuffer(stream, &buffer) != ZNET_RESULT_ERROR, ZERR_STATE);
+}
+
+// ---- Receiving ----
+
+TEST_F(Stream, StopsReadingAtItsLimitUntilBytesAreConsumed) {
+  config.ReadLimit = 3000;
+  connect();
+  std::string sent = pattern(10000), received;
+  peer.send(sent);
+  while (received.size() < sent.size()) {
+    size_t expected = std::min<size_t>(3000, sent.size() - received.size());
+    ASSERT_TRUE(zrtNetStreamWaitAvailable(stream, expected, soon(), nullptr));
+    EXPECT_EQ(statsOf(stream).ReadBlocked, expected == 3000);
+    engine.run([&] {
+      char chunk[4000];
+      EXPECT_EQ(zrtNetStreamRead(stream, chunk, sizeof chunk), expected);
+      received.append(chunk, expected);
+    });
+  }
+  EXPECT_EQ(received, sent);
+  EXPECT_EQ(engine.pool().LiveBlocks, 0u);
+}
+
+TEST_F(Stream, PausesResumesAndGoesOnSendingAfterTheEnd) {
+  connect();
+  zrtNetStreamPause(stream);
+  peer.send("abc");
+  peer.shutdown();
+  EXPECT_FAILS(zrtNetStreamWait(stream, ZNET_STREAM_WAIT_READ, zrtDeadlineAfter(20'000), nullptr),
+               ZERR_TIMEOUT);
+  ASSERT_TRUE(zrtNetStreamResume(stream));
+  log.until("end");
+  EXPECT_EQ(zrtNetStreamAvailable(stream), 3u);
+  EXPECT_FAILS(zrtNetStreamResume(stream), ZERR_CLOSED, "TCP stream is not open");
+  send("bye");
+  zrtNetStreamClose(stream);
+  EXPECT_EQ(peer.receive(), "bye");
+  EXPECT_EQ(log.until("close"), "open end drain close:0");
+}
+
+TEST_F(Stream, TrickledBytesShareABlockAndAFloodTakesFewReceives) {
+  connect();
+  peer.set(TCP_NODELAY, 1, IPPROTO_TCP);
+  for (size_t size = 1; size <= 100; size++) {
+    peer.send("x");
+    ASSERT_TRUE(zrtNetStreamWaitAvailable(stream, size, soon(), nullptr));
+  }
+  EXPECT_EQ(engine.pool().LiveBlocks, 1u);
+  peer.send(pattern(1'000'000));
+  ASSERT_TRUE(zrtNetStreamWaitAvailable(stream, 1'000'100, soon(), nullptr));
+  EXPECT_LT(statsOf(stream).ReadEvents, 100u + 100);
+}
+
+TEST_F(Stream, ResetByThePeerFailsIt) {
+  connect();
+  peer.reset();
+  EXPECT_EQ(log.until("close"), "open close:-1");
+  EXPECT_STREQ(zrtErrorMessage(zrtNetStreamError(stream)), "TCP receive failed");
+}
+
+// ---- Sending ----
+
+TEST_F(Stream, SendsOfEveryFormInOneCallbackLeaveInOneWrite) {
+  log.onRead = [&](znetstream*, znetbuf* input) {
+    const znetspan spans[] = {{cbytes("b"), 1}, {}, {cbytes("c"), 1}};
+    const znetref refs[] = {{cbytes("e"), 1, countRelease, &released},
+                            {cbytes(""), 0, countRelease, &released}};
+    send("a");
+    zrtNetStreamSendVec(stream, spans, 3);
+    zrtNetStreamSendTake(stream, zrtMemDup("d", 1), 1);
+    zrtNetStreamSendRefs(stream, refs, 2);
+    zrtNetStreamSendBuffer(stream, input);
+    stream->reserve(1)[0] = '?';
+    stream->commit(0);
+    stream->reserve(1)[0] = 'g';
+    stream->commit(1);
+  };
+  connect();
+  peer.send("f");
+  EXPECT_EQ(peer.receive(7), "abcdefg");
+  EXPECT_EQ(log.until("drain"), "open drain");
+  EXPECT_EQ(statsOf(stream).WriteEvents, 1u);
+  EXPECT_EQ(released, 1);
+  EXPECT_EQ(engine.pool().LiveBlocks, 0u);
+}
+
+TEST_F(Stream, RefusedSendsReleaseNothing) {
+  config.WriteLimit = config.WriteHighWater = config.WriteLowWater = 4;
+  connect();
+  const znetref refs[] = {{cbytes("a"), 1, countRelease, &released}, {cbytes("b"), 1}};
+  EXPECT_EQ(zrtNetStreamSendRefs(stream, refs, 2), ZNET_RESULT_ERROR);
+  EXPECT_EQ(zrtNetStreamSendTake(stream, &released, 0), ZNET_RESULT_ERROR);
+  EXPECT_EQ(zrtNetStreamSendRef(stream, "12345", 5, countRelease, &released), ZNET_RESULT_AGAIN);
+  EXPECT_EQ(send("1234"), ZNET_RESULT_OK);
+  zrtNetStreamShutdownWrite(stream);
+  EXPECT_EQ(zrtNetStreamSendRefs(stream, refs, 1), ZNET_RESULT_CLOSED);
+  EXPECT_EQ(peer.receive(), "1234");
+  EXPECT_EQ(released, 0);
+  EXPECT_EQ(statsOf(stream).SendRejected, 1u);
+
+  peer.send("still reading");
+  EXPECT_TRUE(zrtNetStreamWait(stream, ZNET_STREAM_WAIT_READ, soon(), nullptr));
+  EXPECT_TRUE(statsOf(stream).WriteEnded);
+}
+
+TEST_F(Stream, BackPressureComesAndGoesAndACloseSendsEverything) {
+  connect();
+  shrinkSendBuffer();
+  std::string data = pattern(1 << 20);
+  EXPECT_EQ(send(std::string_view(data).substr(0, 900'000)), ZNET_RESULT_OK);
+  EXPECT_EQ(send(std::string_view(data).substr(900'000)), ZNET_RESULT_OK);
+  EXPECT_FAILS(zrtNetStreamWait(stream, ZNET_STREAM_WAIT_WRITE, zrtDeadlineAfter(20'000), nullptr),
+               ZERR_TIMEOUT);
+  zrtNetStreamClose(stream);
+  EXPECT_TRUE(peer.receive() == data);
+  peer.close();
+  EXPECT_EQ(log.until("close"), "open high low drain close:0");
+  EXPECT_EQ(statsOf(stream).SentBytes, data.size());
+}
+
+TEST_F(Stream, AbortEndsACloseThatIsStuck) {
+  connect();
+  shrinkSendBuffer();
+  std::string data = pattern(1 << 20);
+  zrtNetStreamSendRef(stream, data.data(), data.size(), countRelease, &released);
+  zrtNetStreamClose(stream);
+  EXPECT_TRUE(eventually([&] { return zrtNetStreamState(stream) == ZNET_STREAM_CLOSING; }));
+  zrtNetStreamAbort(stream);
+  EXPECT_EQ(log.until("close"), "open high close:5");
+  EXPECT_EQ(released, 1);
+  EXPECT_LT(peer.receive().size(), data.size());
+  EXPECT_EQ(peer.error, ECONNRESET);
+}
+
+TEST_F(Stream, ReleaseProceduresMaySend) {
+  static const std::string data = pattern(100'000);
+  static znetreleaseproc again = [](ptr context, cbytes, size_t) {
+    auto* stream = static_cast<znetstream*>(context);
+    if (stream->sentBytes() < 3 * data.size()) {
+      zrtNetStreamSendRef(stream, data.data(), data.size(), again, stream);
+    } else {
+      zrtNetStreamShutdownWrite(stream);
+    }
+  };
+  connect();
+  engine.run([&] { again(stream, nullptr, 0); });
+  EXPECT_TRUE(peer.receive() == data + data + data);
+}
+
+TEST_F(Stream, EndlessSenderLeavesItsWorkerToOthers) {
+  log.onOpen = log.onDrain = [&](znetstream*) { send("x"); };
+  connect();
+  engine.run([&] { zrtNetStreamAbort(stream); });
+}
+
+TEST_F(Stream, SendsFilesBetweenOtherBytes) {
+  connect();
+  TempDir directory;
+  std::string data = pattern(3'000'000), path = directory.write("file", data);
+  Handle<zfile, zrtClose> file(zrtOpen(path.c_str(), ZFILE_WRITE));
+  EXPECT_FAILS(zrtNetStreamSendFile(stream, file.get(), 0, 1) + 1, ZERR_PERMISSION);
+  file.reset(zrtOpen(path.c_str(), ZFILE_READ));
+  EXPECT_FAILS(zrtNetStreamSendFile(stream, file.get(), data.size(), 1) + 1, ZERR_RANGE);
+  EXPECT_EQ(zrtNetStreamSendFile(stream, file.get(), 0, data.size()), ZNET_RESULT_AGAIN);
+
+  send("<");
+  EXPECT_EQ(zrtNetStreamSendFile(stream, file.get(), 7, 900'000), ZNET_RESULT_OK);
+  file.reset();
+  send(">");
+  engine.run([&] {
+    platform::Descriptor whole(open(path.c_str(), O_RDONLY));
+    EXPECT_EQ(stream->sendFile(std::move(whole), 0, data.size()), ZNET_RESULT_OK);
+  });
+  zrtNetStreamShutdownWrite(stream);
+  EXPECT_TRUE(peer.receive() == "<" + data.substr(7, 900'000) + ">" + data);
+}
+
+TEST_F(Stream, FileThatShrinksFailsIt) {
+  connect();
+  TempDir directory;
+  engine.run([&] {
+    stream->sendFile(platform::Descriptor(open(directory.write("file", "ab").c_str(), O_RDONLY)), 0,
+                     3);
+  });
+  EXPECT_EQ(log.until("close"), "open close:-1");
+  EXPECT_STREQ(zrtErrorMessage(zrtNetStreamError(stream)), "TCP send completed without progress");
+}
+
+// ---- Closing on a peer that is still sending ----
+
+TEST_F(Stream, ReplySurvivesUnreadInput) {
+  connect();
+  zrtNetStreamPause(stream);
+  peer.send(pattern(50'000));
+  std::string reply = pattern(200'000);
+  send(reply);
+  zrtNetStreamClose(stream);
+  log.until("drain");
+  EXPECT_TRUE(peer.receive() == reply);
+  EXPECT_EQ(peer.error, 0);
+}
+
+TEST_F(Stream, ReplySurvivesInputThatComesLater) {
+  server.set(SO_RCVBUF, 4096);
+  connect();
+  std::string reply = pattern(30'000);
+  send(reply);
+  zrtNetStreamClose(stream);
+  log.until("drain");
+  peer.send("the next request");
+  EXPECT_TRUE(peer.receive() == reply);
+}
+
+TEST_F(Stream, PeerThatWritesBeforeItReadsGetsAnEarlyRefusal) {
+  log.onRead = [&](znetstream*, znetbuf* input) {
+    zrtNetBufClear(input);
+    send("too large");
+    stream->closeLingering();
+  };
+  connect();
+  peer.send("head");
+  log.until("drain");
+  EXPECT_TRUE(peer.send(std::string(8 << 20, 'x')));
+  EXPECT_EQ(peer.receive(), "too large");
+  EXPECT_EQ(statsOf(stream).ReceivedBytes, 4u);
+  // The peer never closes, and is not waited for long.
+  EXPECT_EQ(log.until("close"), "open drain close:0");
+}
+
+TEST_F(Stream, CloseOnAQuietPeerDoesNotLinger) {
+  log.onOpen = [&](znetstream*) {
+    send("bye");
+    zrtNetStreamClose(stream);
+  };
+  connect();
+  EXPECT_EQ(log.until("close"), "open drain close:0");
+  EXPECT_FALSE(statsOf(stream).WriteEnded);
+  EXPECT_EQ(peer.receive(), "bye");
+}
+
+}  // namespace
+}  // namespace zrt::test

@@ -1,0 +1,79 @@
+// The futures that wait for something of a network object, oldest first.
+//
+// Whoever takes a waiter off the list, under the mutex, completes its promise, outside the mutex:
+// the object when the wish is decided, or the thread that cancels the future. So a value is never
+// handed to a future that has been given up. The object empties its list before it ends.
+#pragma once
+
+#include "zrt/async/future.h"
+#include "zrt/core/linked_list.h"
+#include "zrt/core/lock.h"
+#include "zrt/net/worker_object.h"
+
+namespace zrt {
+
+template <class Wish>
+class WaitList {
+ public:
+  struct Waiter {
+    WaitList* list;
+    Wish wish;
+    PromisePtr promise;
+    CancelWatchPtr watch;  // Its end waits for a cancel that is looking at this waiter.
+    Link<Waiter> link;
+  };
+
+  // A waiter that is not on the list yet, and its future.
+  Owned<Waiter> prepare(const Wish& wish, FuturePtr* future) {
+    FuturePair pair;
+    if (!pair.create()) return nullptr;
+    Owned<Waiter> waiter(new (Heap()) Waiter{this, wish, std::move(pair.promise)});
+    if (!waiter) return nullptr;
+    waiter->watch.reset(zrtCancelWatch(producerToken(waiter->promise.get()), cancel, waiter.get()));
+    if (!waiter->watch) return nullptr;
+    *future = std::move(pair.future);
+    return waiter;
+  }
+
+  size_t size() const { return size_; }
+
+  // The rest needs this held. The object may guard more with it.
+  mutable Mutex mutex;
+
+  void add(Owned<Waiter> waiter) {
+    waiters_.pushBack(waiter.release());
+    size_ += 1;
+  }
+
+  // The oldest waiter whose wish matches, or null.
+  template <class Matches>
+  Waiter* find(Matches&& matches) const {
+    for (Waiter* waiter : waiters_) {
+      if (matches(waiter->wish)) return waiter;
+    }
+    return nullptr;
+  }
+  Waiter* oldest() const { return waiters_.front(); }
+
+  // Null for null.
+  Owned<Waiter> take(Waiter* waiter) {
+    if (!waiter) return nullptr;
+    waiters_.remove(waiter);
+    size_ -= 1;
+    return Owned<Waiter>(waiter);
+  }
+
+ private:
+  static void cancel(ptr data) {
+    auto* waiter = static_cast<Waiter*>(data);
+    WaitList& list = *waiter->list;
+    Owned<Waiter> taken;
+    if (Lock lock(list.mutex); list.waiters_.contains(waiter)) taken = list.take(waiter);
+    if (taken) zrtPromiseCancel(taken->promise.get());
+  }
+
+  LinkedList<Waiter, &Waiter::link> waiters_;
+  Published<size_t> size_;
+};
+
+}  // namespace zrt
