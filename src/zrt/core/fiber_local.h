@@ -10,6 +10,7 @@
 
 namespace zrt {
 
+class BusyMark;
 struct NotificationBatch;
 
 struct FiberLocal {
@@ -19,6 +20,7 @@ struct FiberLocal {
   ztemparena ownTempArena = {};
   ztemparena* tempArena = nullptr;  // When set, it stands in for the fiber's own.
   NotificationBatch* notifications = nullptr;
+  const BusyMark* busyValues = nullptr;
   void* runningScript = nullptr;   // The server's: the script whose code is being called.
   const void* stackEnd = nullptr;  // Of a coroutine: its outermost frame.
 

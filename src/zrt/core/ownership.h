@@ -15,6 +15,8 @@ class RefCount {
   constexpr explicit RefCount(int32 count = 1) : count_(count) {}
 
   int32 value() const { return count_.load(std::memory_order_acquire); }
+  // For a count that no other thread can reach.
+  void set(int32 count) { count_.store(count, std::memory_order_relaxed); }
 
   // For a caller who holds a reference already.
   void retain() { count_.fetch_add(1, std::memory_order_relaxed); }

@@ -25,6 +25,7 @@ class Vector {
   }
 
   size_t size() const { return size_; }
+  size_t capacity() const { return capacity_; }
   bool empty() const { return size_ == 0; }
   T* data() { return data_; }
   T* begin() { return data_; }
@@ -37,6 +38,8 @@ class Vector {
   T& back() { return data_[size_ - 1]; }
 
   [[nodiscard]] bool reserve(size_t count) { return count <= capacity_ || grow(count); }
+  // Gives back the unused capacity.
+  [[nodiscard]] bool trim() { return size_ == capacity_ || reallocate(size_); }
 
   [[nodiscard]] bool push(T item) {
     if (!reserve(size_ + 1)) return false;
@@ -79,15 +82,17 @@ class Vector {
   }
 
  private:
-  [[gnu::noinline]] bool grow(size_t count) {
-    size_t capacity = std::max({count, capacity_ * 2, size_t{4}}), byteCount;
+  bool grow(size_t count) { return reallocate(std::max({count, capacity_ * 2, size_t{4}})); }
+
+  [[gnu::noinline]] bool reallocate(size_t capacity) {
+    size_t byteCount;
     if (!multiplySizes(capacity, sizeof(T), &byteCount)) return false;
-    T* larger = static_cast<T*>(zrtMalloc(byteCount));
-    if (!larger) return false;
-    std::uninitialized_move(begin(), end(), larger);
+    T* block = nullptr;
+    if (capacity && !(block = static_cast<T*>(zrtMalloc(byteCount)))) return false;
+    if (block) std::uninitialized_move(begin(), end(), block);
     std::destroy(begin(), end());
     if (data_) zrtFree(data_);
-    data_ = larger;
+    data_ = block;
     capacity_ = capacity;
     return true;
   }

@@ -1,0 +1,197 @@
+// Making and copying backings, and the operations that all four containers have.
+#include "zrt/value/backing.h"
+
+namespace zrt {
+namespace {
+
+Backing* newBacking(zvaluetype kind) {
+  if (kind == ZVALUE_ARRAY) return new (Heap()) ArrayBacking;
+  if (kind == ZVALUE_OBJECT) return new (Heap()) ObjectBacking;
+  if (kind == ZVALUE_SET) return new (Heap()) SetBacking;
+  Owned<IntMapBacking> backing(new (Heap()) IntMapBacking);
+  if (!backing || !zrtIntMapInitAligned(&backing->map, sizeof(zvalue*), alignof(zvalue*))) {
+    return nullptr;
+  }
+  return backing.release();
+}
+
+void inheritBindings(zvalue* copy, const zvalue* model) {
+  copy->typeId = model->typeId;
+  identityOf(copy) = identityOf(model);
+}
+
+// Copies the block as it is, so that entries keep their numbers, and then takes the references.
+template <class Entry>
+bool copyTable(OrderedTable<Entry>& copy, const OrderedTable<Entry>& source) {
+  if (!copy.copy(source)) return false;
+  bool retained = true;
+  for (size_t number = 0; Entry* entry = copy.next(number);) {
+    retained = retained && retain(entry->value);
+    if (!retained) {
+      copy.erase(*entry);
+    } else if constexpr (std::is_same_v<Entry, Member>) {
+      entry->name->retain();
+    }
+  }
+  return retained;
+}
+
+bool copyElements(Backing* copy, Backing* source) {
+  if (source->kind == ZVALUE_SET) return copyTable(elementsOf(copy), elementsOf(source));
+  if (source->kind == ZVALUE_OBJECT) {
+    return copyTable(objectOf(copy).members, objectOf(source).members);
+  }
+  if (!reserve(copy, countOf(source))) return false;
+  for (Position position; zvalue* element = nextElement(source, position);) {
+    ValuePtr shared(retain(element));
+    if (!shared || !addLike(copy, source, position, element)) return false;
+    shared.release();
+  }
+  return true;
+}
+
+// Fails for an integer map, which has no capacity.
+bool checkSized(const zvalue* container) {
+  return checkContainer(container) && (container->kind != ZVALUE_INT_MAP || fail(ZERR_UNSUPPORTED));
+}
+
+size_t capacityOf(Backing* backing) {
+  if (backing->kind == ZVALUE_ARRAY) return itemsOf(backing).capacity();
+  if (backing->kind == ZVALUE_SET) return elementsOf(backing).capacity();
+  return objectOf(backing).members.capacity();
+}
+
+}  // namespace
+
+size_t countOf(Backing* backing) {
+  if (backing->kind == ZVALUE_ARRAY) return itemsOf(backing).size();
+  if (backing->kind == ZVALUE_OBJECT) return objectOf(backing).members.size();
+  if (backing->kind == ZVALUE_SET) return elementsOf(backing).size();
+  return zrtIntMapCount(intMapOf(backing));
+}
+
+bool reserve(Backing* backing, size_t count) {
+  if (backing->kind == ZVALUE_ARRAY) return itemsOf(backing).reserve(count);
+  if (backing->kind == ZVALUE_OBJECT) return objectOf(backing).members.reserve(count);
+  if (backing->kind == ZVALUE_SET) return elementsOf(backing).reserve(count);
+  return true;
+}
+
+zvalue* nextInIntMap(Backing* map, Position& position) {
+  int64 key;
+  ptr slot = position.index == 0 ? zrtIntMapFirst(intMapOf(map), &key)
+                                 : zrtIntMapUpperBound(intMapOf(map), position.key, &key);
+  if (!slot) return nullptr;
+  position = {position.index + 1, key};
+  return *static_cast<zvalue**>(slot);
+}
+
+bool addLike(Backing* target, Backing* source, Position position, zvalue* value) {
+  if (target->kind == ZVALUE_ARRAY) return itemsOf(target).push(value);
+  if (target->kind == ZVALUE_INT_MAP) {
+    auto slot = static_cast<zvalue**>(zrtIntMapGetOrAdd(intMapOf(target), position.key, nullptr));
+    return slot && (*slot = value);
+  }
+  OrderedTable<Member>& members = objectOf(target).members;
+  if (!members.makeRoom()) return false;
+  members.append({passedMember(source, position).name->retain(), value});
+  return true;
+}
+
+zvalue** findLike(Backing* target, Backing* source, Position position) {
+  if (target->kind == ZVALUE_INT_MAP) {
+    return static_cast<zvalue**>(zrtIntMapGet(intMapOf(target), position.key));
+  }
+  const Name* name = passedMember(source, position).name;
+  Member* member = objectOf(target).find(name->text(), name->hash());
+  return member ? &member->value : nullptr;
+}
+
+zvalue* newContainer(zvaluetype kind) {
+  Owned<ContainerShell> shell(new (Heap()) ContainerShell(kind));
+  return shell && (shell->backing = newBacking(kind)) ? shell.release() : nullptr;
+}
+
+zvalue* newContainerLike(const zvalue* model) {
+  zvalue* container = newContainer(zvaluetype(model->kind));
+  if (!container) return nullptr;
+  inheritBindings(container, model);
+  if (model->kind == ZVALUE_OBJECT) {
+    ObjectBacking &object = objectOf(container->backing), &original = objectOf(model->backing);
+    object.lifo = original.lifo;
+    object.pending = original.pending && !original.finalizerBound;
+    object.lifetime = original.lifetime;
+    if (object.lifetime) object.lifetime->count.retain();
+  }
+  return container;
+}
+
+zvalue* shallowClone(const zvalue* container) {
+  Owned<ContainerShell> shell(new (Heap()) ContainerShell(zvaluetype(container->kind)));
+  if (!shell) return nullptr;
+  if (!container->backing->count.tryRetain()) return fail(ZERR_STATE);
+  shell->backing = container->backing;
+  inheritBindings(shell.get(), container);
+  return shell.release();
+}
+
+bool unshare(zvalue* container) {
+  if (container->kind == ZVALUE_OBJECT && objectOf(container->backing).finalizerBound) {
+    return fail(ZERR_STATE);
+  }
+  ValuePtr copy(newContainerLike(container));
+  if (!copy || !copyElements(copy->backing, container->backing)) return false;
+  std::swap(container->backing, copy->backing);
+  return true;
+}
+
+}  // namespace zrt
+
+using namespace zrt;
+
+zvalue* zrtValueArray() { return newContainer(ZVALUE_ARRAY); }
+zvalue* zrtValueIntMap() { return newContainer(ZVALUE_INT_MAP); }
+zvalue* zrtValueSet() { return newContainer(ZVALUE_SET); }
+zvalue* zrtValueObject() { return newContainer(ZVALUE_OBJECT); }
+
+zvalue* zrtValueObjectLifo() {
+  zvalue* object = zrtValueObject();
+  if (object) objectOf(object->backing).lifo = true;
+  return object;
+}
+
+size_t zrtValueCount(const zvalue* container) {
+  return checkContainer(container) ? countOf(container->backing) : 0;
+}
+
+size_t zrtValueCapacity(const zvalue* container) {
+  return checkSized(container) ? capacityOf(container->backing) : 0;
+}
+
+bool zrtValueReserve(zvalue* container, size_t count) {
+  MutationScope scope;
+  if (!checkSized(container)) return false;
+  return count <= capacityOf(container->backing) ||
+         (split(container) && reserve(container->backing, count));
+}
+
+bool zrtValueTrim(zvalue* container) {
+  MutationScope scope;
+  if (!checkContainer(container) || !split(container)) return false;
+  Backing* backing = container->backing;
+  if (backing->kind == ZVALUE_ARRAY) return itemsOf(backing).trim();
+  if (backing->kind == ZVALUE_OBJECT) return objectOf(backing).members.trim();
+  if (backing->kind == ZVALUE_SET) return elementsOf(backing).trim();
+  zrtIntMapTrim(intMapOf(backing), 0);
+  return true;
+}
+
+bool zrtValueClear(zvalue* container) {
+  MutationScope scope;
+  if (!checkContainer(container)) return false;
+  if (countOf(container->backing) == 0) return true;
+  if (!split(container)) return false;
+  BusyMark busy(container);
+  releaseElements(container->backing);
+  return true;
+}

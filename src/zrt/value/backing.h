@@ -1,0 +1,173 @@
+// The backing: a container's elements, shared by every shell and iterator that sees them.
+//
+// A backing changes only while one shell has it to itself. An edit therefore begins with `split`,
+// which gives the shell a copy if it has to; whoever else holds the backing can read it from any
+// thread. A backing owns one reference to each element.
+#pragma once
+
+#include "zrt/core/vector.h"
+#include "zrt/map.h"
+#include "zrt/value/name.h"
+#include "zrt/value/ordered_table.h"
+#include "zrt/value/shell.h"
+
+struct zvaluebacking {
+  explicit zvaluebacking(zvaluetype kind) : kind(kind) {}
+
+  bool isShared() const { return count.value() > holds + 1; }
+
+  zrt::RefCount count;
+  int32 holds = 0;  // The part of `count` that a collector added, which is no sharing.
+  union {
+    const void* claim = nullptr;  // The token of a collector that is deciding about it.
+    zvaluebacking* dyingParent;   // Once the count is gone: whose release goes on after this one.
+  };
+  uint16 kind;
+};
+
+namespace zrt {
+
+using Backing = zvaluebacking;
+
+struct ArrayBacking : Backing {
+  ArrayBacking() : Backing(ZVALUE_ARRAY) {}
+  Vector<zvalue*> items;
+};
+
+struct IntMapBacking : Backing {
+  IntMapBacking() : Backing(ZVALUE_INT_MAP) {}
+  ~IntMapBacking() { zrtIntMapUnit(&map); }
+  zintmap map{};  // Of zvalue*.
+};
+
+struct Element {
+  uint64 hash() const { return valueHash; }
+  uint64 valueHash;
+  zvalue* value;
+};
+
+struct SetBacking : Backing {
+  SetBacking() : Backing(ZVALUE_SET) {}
+  OrderedTable<Element> elements;
+};
+
+struct Member {
+  uint64 hash() const { return name->hash(); }
+  Name* name;
+  zvalue* value;
+};
+
+// A caller's data. With a `release` it is owned.
+struct Context {
+  void* data = nullptr;
+  zrtownershiptrace trace = nullptr;
+  zvalueobjectfinalizerrelease release = nullptr;
+};
+
+// Shared by all backings that descend from the object it was bound to.
+struct Lifetime {
+  RefCount count;
+  Context context;
+  const void* claim = nullptr;
+};
+
+struct ObjectBacking : Backing {
+  ObjectBacking() : Backing(ZVALUE_OBJECT) {}
+
+  Member* find(std::string_view name, uint64 hash) const {
+    return members.find(hash, [&](const Member& member) { return member.name->is(name); });
+  }
+
+  bool lifo = false;            // Releases its values last to first.
+  bool pending = false;         // Its construction isn't committed, so the finalizer won't run.
+  bool finalizerBound = false;  // For good: such a backing is never copied.
+  OrderedTable<Member> members;
+  Lifetime* lifetime = nullptr;
+  zvalueobjectfinalizer finalizer = nullptr;  // Cleared before it runs.
+  Context finalizerContext;
+};
+
+inline Vector<zvalue*>& itemsOf(Backing* array) { return static_cast<ArrayBacking*>(array)->items; }
+inline zintmap* intMapOf(Backing* map) { return &static_cast<IntMapBacking*>(map)->map; }
+inline OrderedTable<Element>& elementsOf(Backing* set) {
+  return static_cast<SetBacking*>(set)->elements;
+}
+inline ObjectBacking& objectOf(Backing* object) { return *static_cast<ObjectBacking*>(object); }
+
+size_t countOf(Backing* backing);
+// Does nothing for an integer map.
+bool reserve(Backing* backing, size_t count);
+
+// A place between two elements. A new one stands before the first.
+struct Position {
+  size_t index = 0;
+  int64 key = 0;  // In an integer map, that of the element passed last.
+};
+
+zvalue* nextInIntMap(Backing* map, Position& position);
+
+// The element after `position`, which moves past it, and its key. Null at the end.
+inline zvalue* nextElement(Backing* backing, Position& position, zvaluekey& key) {
+  switch (backing->kind) {
+    case ZVALUE_ARRAY:
+      if (position.index >= itemsOf(backing).size()) return nullptr;
+      key.Type = ZVALUE_KEY_INDEX;
+      key.Index = position.index;
+      return itemsOf(backing)[position.index++];
+    case ZVALUE_OBJECT: {
+      Member* member = objectOf(backing).members.next(position.index);
+      if (!member) return nullptr;
+      key.Type = ZVALUE_KEY_STRING;
+      key.String = strView(member->name->text());
+      return member->value;
+    }
+    case ZVALUE_SET: {
+      Element* element = elementsOf(backing).next(position.index);
+      key.Type = ZVALUE_KEY_NONE;
+      return element ? element->value : nullptr;
+    }
+    default: {
+      zvalue* value = nextInIntMap(backing, position);
+      if (!value) return nullptr;
+      key.Type = ZVALUE_KEY_INT;
+      key.Integer = position.key;
+      return value;
+    }
+  }
+}
+
+inline zvalue* nextElement(Backing* backing, Position& position) {
+  zvaluekey ignored;
+  return nextElement(backing, position, ignored);
+}
+
+// The member of an object that `nextElement` returned last.
+inline Member& passedMember(Backing* object, Position position) {
+  return objectOf(object).members[position.index - 1];
+}
+
+// Adds what `source` has just before `position` under the same key to an array, map or object that
+// lacks the key, with `value` for its value. Takes the reference on success.
+bool addLike(Backing* target, Backing* source, Position position, zvalue* value);
+
+// The value that a map or object has under the key of `source`'s element just before `position`.
+zvalue** findLike(Backing* target, Backing* source, Position position);
+
+zvalue* newContainer(zvaluetype kind);
+// An empty container with the bindings of `model`, but never its finalizer.
+zvalue* newContainerLike(const zvalue* model);
+// A second shell on the same backing.
+zvalue* shallowClone(const zvalue* container);
+
+bool unshare(zvalue* container);
+// Makes the container's backing its own. Elements keep their indices and entry numbers.
+inline bool split(zvalue* container) {
+  return !container->backing->isShared() || unshare(container);
+}
+
+// For a reference that no shell holds.
+void releaseBacking(Backing* backing);
+// Empties a backing that isn't shared, and keeps its memory.
+void releaseElements(Backing* backing);
+
+}  // namespace zrt

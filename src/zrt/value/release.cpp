@@ -1,0 +1,145 @@
+// The end of a value.
+//
+// Containers may nest without bound, so their release can neither recurse nor allocate. The dead
+// backings form the stack themselves, each pointing at the one it was found in. Elements go depth
+// first and in their container's order, as they would by recursion.
+#include "zrt/value/backing.h"
+
+namespace zrt {
+namespace {
+
+// Runs the finalizer of an object whose last reference `shell` held. Returns whether the backing is
+// dead afterwards: an iterator that the finalizer began keeps it alive.
+bool finalize(ObjectBacking& object, zvalue* shell) {
+  zvalueobjectfinalizer finalizer = std::exchange(object.finalizer, nullptr);
+  object.count.set(1);
+  shell->flags |= zvalue::kFinalizing;
+  finalizer(shell, object.finalizerContext.data);
+  shell->flags &= ~zvalue::kFinalizing;
+  if (!object.finalizerContext.release) object.finalizerContext = {};
+  return object.count.release();
+}
+
+// Drops a retired container's reference to its backing. True if that was the last.
+bool leaveBacking(zvalue* shell) {
+  Backing* backing = shell->backing;
+  if (backing->count.value() != 1 && !backing->count.release()) return false;
+  if (backing->kind != ZVALUE_OBJECT) return true;
+  ObjectBacking& object = objectOf(backing);
+  return !object.finalizer || object.pending || finalize(object, shell);
+}
+
+// Drops a reference to a shell, and returns its backing if that died with it.
+inline Backing* releaseShell(zvalue* value) {
+  if (value->flags & zvalue::kImmortal) return nullptr;
+  // Nobody can add to a count of 1 but through a weak reference, and having ever had one shows.
+  if (value->strong.value() == 1 && value->weak.load(std::memory_order_relaxed) == 0) {
+    value->strong.set(0);
+  } else if (!value->strong.release()) {
+    return nullptr;
+  }
+
+  Backing* dead = nullptr;
+  if (value->isContainer()) {
+    if (leaveBacking(value)) dead = value->backing;
+  } else if (value->kind == ZVALUE_HANDLE) {
+    if (value->pointer) asHandle(value).ops->Drop(value->pointer, asHandle(value).data);
+  } else if (value->flags & zvalue::kOwnsPayload) {
+    zrtFree(static_cast<TakenText*>(value)->block);
+  }
+  releaseWeak(value);
+  return dead;
+}
+
+// Orders the elements for `popElement`.
+void beginEmptying(Backing* backing) {
+  if (backing->kind == ZVALUE_ARRAY) std::reverse(itemsOf(backing).begin(), itemsOf(backing).end());
+  if (backing->kind == ZVALUE_SET) elementsOf(backing).reverse();
+  if (backing->kind == ZVALUE_OBJECT && !objectOf(backing).lifo)
+    objectOf(backing).members.reverse();
+}
+
+// Takes out the element whose turn it is to be released. Null when none is left.
+inline zvalue* popElement(Backing* backing) {
+  switch (backing->kind) {
+    case ZVALUE_ARRAY: {
+      Vector<zvalue*>& items = itemsOf(backing);
+      if (items.empty()) return nullptr;
+      zvalue* item = items.back();
+      items.pop();
+      return item;
+    }
+    case ZVALUE_OBJECT: {
+      Member* member = objectOf(backing).members.pop();
+      if (!member) return nullptr;
+      member->name->release();
+      return member->value;
+    }
+    case ZVALUE_SET: {
+      Element* element = elementsOf(backing).pop();
+      return element ? element->value : nullptr;
+    }
+    default: {
+      int64 key;
+      ptr value = nullptr;
+      if (zrtIntMapFirst(intMapOf(backing), &key)) zrtIntMapTakePtr(intMapOf(backing), key, &value);
+      return static_cast<zvalue*>(value);
+    }
+  }
+}
+
+void releaseContext(Context context) {
+  if (context.release) context.release(context.data);
+}
+
+void freeEmptied(Backing* backing) {
+  if (backing->kind == ZVALUE_ARRAY) return destroy(static_cast<ArrayBacking*>(backing));
+  if (backing->kind == ZVALUE_SET) return destroy(static_cast<SetBacking*>(backing));
+  if (backing->kind == ZVALUE_INT_MAP) return destroy(static_cast<IntMapBacking*>(backing));
+  Owned<ObjectBacking> object(&objectOf(backing));
+  releaseContext(object->finalizerContext);
+  if (object->lifetime && object->lifetime->count.release()) {
+    releaseContext(Owned<Lifetime>(object->lifetime)->context);
+  }
+}
+
+void destroyBacking(Backing* outermost) {
+  Backing* innermost = nullptr;
+  auto enter = [&](Backing* dead) {
+    beginEmptying(dead);
+    dead->dyingParent = std::exchange(innermost, dead);
+  };
+  enter(outermost);
+  while (innermost) {
+    if (zvalue* element = popElement(innermost)) {
+      if (Backing* dead = releaseShell(element)) enter(dead);
+    } else {
+      freeEmptied(std::exchange(innermost, innermost->dyingParent));
+    }
+  }
+}
+
+}  // namespace
+
+void release(zvalue* value) {
+  if (Backing* dead = releaseShell(value)) destroyBacking(dead);
+}
+
+void releaseWeak(const zvalue* value) {
+  if (value->weak.load(std::memory_order_relaxed) == 0 || value->weak.fetch_sub(1) == 1) {
+    zrtFree(const_cast<zvalue*>(value));
+  }
+}
+
+void releaseBacking(Backing* backing) {
+  if (backing->count.release()) destroyBacking(backing);
+}
+
+void releaseElements(Backing* backing) {
+  beginEmptying(backing);
+  while (zvalue* element = popElement(backing)) release(element);
+  if (backing->kind == ZVALUE_SET) elementsOf(backing).clear();
+  if (backing->kind == ZVALUE_OBJECT) objectOf(backing).members.clear();
+}
+
+}  // namespace zrt

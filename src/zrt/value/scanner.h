@@ -1,0 +1,165 @@
+// The grammar of a JSON text, and its limits. One pass reports each value to a handler and builds
+// nothing itself; validating, visiting and building a tree are three handlers.
+//
+// A handler has `bool scalar(Event)`, `bool open(Event)` and `bool close(Event)`, where false ends
+// the run, and `kWantsText`, without which strings are checked but not decoded.
+#pragma once
+
+#include "zrt/value/lexer.h"
+#include "zrt/value/walk.h"
+
+namespace zrt {
+
+// Valid while the handler runs.
+struct Event {
+  const char* place;  // The value's first byte, or the closing bracket.
+  size_t depth;
+  zvaluekey key;  // NONE for the root and when a container closes.
+  Token token;    // For a container, only the kind.
+};
+
+template <class Handler>
+class Scanner {
+ public:
+  Scanner(Lexer& lexer, Handler& handler) : lexer_(lexer), handler_(handler) {}
+
+  bool run() {
+    if (!lexer_.skipBlanks()) return false;
+    for (event_.key = {};;) {
+      if (!readValue() || !skipToItem()) return false;
+      if (frames_.empty()) break;
+      if (!readKey()) return false;
+    }
+    return lexer_.atEnd() || lexer_.failSyntax("unexpected bytes after root value");
+  }
+
+ private:
+  struct Frame {
+    bool isMapping() const { return closer == '}'; }
+    zvaluetype kind;
+    char closer;
+    size_t count;
+  };
+
+  // Reads a scalar, or opens a container.
+  bool readValue() {
+    if (values_++ == lexer_.config.maxValues) {
+      return lexer_.failLimit("JSON value count exceeds configured limit");
+    }
+    event_.place = lexer_.position();
+    event_.depth = frames_.size();
+    const char first = lexer_.peek();
+    if (first == '"') {
+      event_.token.kind = ZVALUE_STRING;
+      return readString(stringScratch_, event_.token.text) && handler_.scalar(event_);
+    }
+    if (first == '{') return open(ZVALUE_OBJECT, '}');
+    if (first == '[') return open(ZVALUE_ARRAY, ']');
+    const bool isNumber = first == '-' || ascii::isDigit(first);
+    return (isNumber ? lexer_.readNumber(event_.token) : readKeyword()) && handler_.scalar(event_);
+  }
+
+  bool readKeyword() {
+    if (lexer_.skipKeyword("true")) {
+      event_.token = {ZVALUE_BOOL, true};
+    } else if (lexer_.skipKeyword("false")) {
+      event_.token = {ZVALUE_BOOL, false};
+    } else if (lexer_.skipKeyword("null")) {
+      event_.token = {ZVALUE_NULL};
+    } else {
+      return lexer_.failSyntax(lexer_.atEnd() ? "expected JSON value"
+                                              : "unexpected byte where a value was required");
+    }
+    return true;
+  }
+
+  bool readString(Vector<char>& scratch, std::string_view& text) {
+    return lexer_.readString(Handler::kWantsText ? &scratch : nullptr, text);
+  }
+
+  bool open(zvaluetype kind, char closer) {
+    if (frames_.size() == lexer_.config.maxDepth) {
+      return lexer_.failLimit("JSON nesting exceeds configured depth");
+    }
+    lexer_.advance();
+    event_.token = {kind};
+    return frames_.push({kind, closer, 0}) && handler_.open(event_);
+  }
+
+  bool close() {
+    event_ = {lexer_.position(), frames_.size() - 1, {}, {frames_.back().kind}};
+    frames_.pop();
+    lexer_.advance();
+    return handler_.close(event_);
+  }
+
+  // Moves to the next item, closing the containers that end before it. After the root that is all.
+  bool skipToItem() {
+    while (lexer_.skipBlanks()) {
+      if (frames_.empty()) return true;
+      const Frame& frame = frames_.back();
+      if (lexer_.peek() != frame.closer) {
+        if (frame.count == 0) return true;
+        if (!skipComma(frame)) return false;
+        if (lexer_.peek() != frame.closer) return true;
+        if (!lexer_.config.trailingComma) return lexer_.failSyntax("trailing comma is disabled");
+      }
+      if (!close()) return false;
+    }
+    return false;
+  }
+
+  bool skipComma(const Frame& frame) {
+    return skip(',', frame.isMapping() ? "expected comma or end of mapping"
+                                       : "expected comma or end of sequence");
+  }
+
+  // Moves past a punctuation mark and the blanks behind it.
+  bool skip(char mark, cstr complaint) {
+    if (lexer_.peek() != mark) return lexer_.failSyntax(complaint);
+    lexer_.advance();
+    return lexer_.skipBlanks();
+  }
+
+  // Counts an item of the innermost container and, in a mapping, reads up to its value.
+  bool readKey() {
+    Frame& frame = frames_.back();
+    if (frame.count == lexer_.config.maxItems) {
+      return lexer_.failLimit(frame.isMapping() ? "mapping exceeds configured item limit"
+                                                : "sequence exceeds configured item limit");
+    }
+    const size_t index = frame.count++;
+    if (!frame.isMapping()) {
+      event_.key.Type = ZVALUE_KEY_INDEX;
+      event_.key.Index = index;
+      return true;
+    }
+    if (lexer_.peek() != '"') return lexer_.failSyntax("expected JSON string");
+    std::string_view name;
+    if (!readString(nameScratch_, name)) return false;
+    event_.key.Type = ZVALUE_KEY_STRING;
+    event_.key.String = strView(name);
+    return lexer_.skipBlanks() && skip(':', "expected colon after mapping key");
+  }
+
+  Lexer& lexer_;
+  Handler& handler_;
+  Event event_{};
+  Path<Frame> frames_;
+  size_t values_ = 0;
+  Vector<char> nameScratch_, stringScratch_;  // Two, because an event may have both.
+};
+
+// Runs a `Handler(lexer, arguments...)` over a text. The result is the handler's `result(bool)`.
+template <class Handler>
+auto scan(zstrview text, const ScanConfig& config, auto... arguments) {
+  const bool valid = isValid(text) || fail(ZERR_ARGUMENT);
+  const bool fits = valid && (text.Size <= config.maxInputBytes ||
+                              config.format.errors.fail(ZERR_RANGE, config.format.limit, "read",
+                                                        "input exceeds configured limit"));
+  Lexer lexer(fits ? asText(text) : "", config);
+  Handler handler(lexer, arguments...);
+  return handler.result(fits && Scanner(lexer, handler).run());
+}
+
+}  // namespace zrt

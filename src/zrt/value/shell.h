@@ -1,0 +1,189 @@
+// The shell: the counted record that every zvalue* points at.
+//
+// A number is the bare shell. A copied string has its text directly behind it, so any scalar is one
+// allocation; handles, containers and strings that took over a block extend the record instead.
+//
+// A shell is live while its strong count is positive and retired from then on. Weak references keep
+// its memory, though not its payload, until the last of them goes.
+//
+// Each exported function that changes a count or an edge opens one MutationScope. The functions
+// declared in this folder expect that scope and never open a second, so leaving it once is leaving
+// it altogether. Reading needs no scope, and neither does building what nobody else can see yet.
+#pragma once
+
+#include <atomic>
+#include <cstring>
+#include <span>
+
+#include "zrt/core/error.h"
+#include "zrt/core/ownership.h"
+#include "zrt/core/view.h"
+#include "zrt/value.h"
+
+struct zvalue {
+  enum Flag : uint16 {
+    kImmortal = 0x01,     // Static: never counted, bound or freed.
+    kOwnsPayload = 0x02,  // A TakenText.
+    kFinalizing = 0x08,   // Retired, but lent to its finalizer.
+  };
+
+  constexpr explicit zvalue(zvaluetype kind, uint64 bits = 0, uint16 flags = 0)
+      : strong(flags & kImmortal ? zrt::RefCount::kImmortal : 1),
+        kind(kind),
+        flags(flags),
+        bits(bits) {}
+
+  bool isNumber() const {
+    return kind == ZVALUE_INT || kind == ZVALUE_UINT || kind == ZVALUE_FLOAT;
+  }
+  bool isText() const { return kind == ZVALUE_STRING || kind == ZVALUE_BYTES; }
+  bool isContainer() const { return kind >= ZVALUE_ARRAY && kind <= ZVALUE_OBJECT; }
+  inline std::string_view text() const;
+
+  mutable zrt::RefCount strong;
+  // 0 until the first weak reference. From then on one for each, and one for all strong owners.
+  mutable std::atomic<uint32> weak = 0;
+  uint16 kind;
+  uint16 flags;
+  uint64 typeId = 0;
+  const void* claim = nullptr;  // The token of a collector that is deciding about this shell.
+  union {
+    uint64 bits;    // BOOL, UINT
+    int64 integer;  // INT, TIME
+    double real;
+    void* pointer;  // POINTER, and a HANDLE's resource
+    size_t size;    // STRING, BYTES
+    zvaluebacking* backing;
+  };
+};
+
+namespace zrt {
+
+struct TakenText : zvalue {
+  TakenText(zvaluetype kind, size_t size) : zvalue(kind, size, kOwnsPayload) {}
+  char* block = nullptr;
+};
+
+struct HandleShell : zvalue {
+  HandleShell(void* handle, const zvaluehandleops* ops, void* data)
+      : zvalue(ZVALUE_HANDLE), ops(ops), data(data) {
+    pointer = handle;
+  }
+  const zvaluehandleops* ops;
+  void* data;
+  zrtownershiptrace trace = nullptr;  // Tells a collector what the resource refers to.
+};
+
+struct Identity {
+  bool operator==(const Identity&) const = default;
+  zvalueidentityhash hash = nullptr;
+  zvalueidentityequal equal = nullptr;
+  void* data = nullptr;
+};
+
+struct ContainerShell : zvalue {
+  using zvalue::zvalue;
+  Identity identity;
+};
+
+inline const HandleShell& asHandle(const zvalue* value) {
+  return *static_cast<const HandleShell*>(value);
+}
+inline Identity& identityOf(zvalue* container) {
+  return static_cast<ContainerShell*>(container)->identity;
+}
+inline const Identity& identityOf(const zvalue* container) {
+  return static_cast<const ContainerShell*>(container)->identity;
+}
+inline bool hasIdentity(const zvalue* value) {
+  return value->isContainer() && identityOf(value).hash;
+}
+
+extern zvalue gNullValue, gFalseValue, gTrueValue;
+
+inline zvalue* newNumber(zvaluetype kind, uint64 bits) { return new (Heap()) zvalue(kind, bits); }
+
+inline zvalue* newText(zvaluetype kind, std::string_view text) {
+  zvalue* value = new (Heap(text.size() + 1)) zvalue(kind, text.size());
+  if (value) *std::copy(text.begin(), text.end(), reinterpret_cast<char*>(value + 1)) = '\0';
+  return value;
+}
+
+// Keeps the callbacks of an operation away from the values that it is working on: while the mark
+// stands, this fiber's calls on them fail with STATE. The shells themselves are not touched, so
+// other threads and coroutines go on reading and counting.
+class BusyMark {
+ public:
+  explicit BusyMark(const zvalue* first, const zvalue* second = nullptr)
+      : pair_{first, second}, values_(pair_) {}
+  explicit BusyMark(std::span<const zvalue* const> values) : values_(values) {}
+  BusyMark(const BusyMark&) = delete;
+  ~BusyMark() { innermost_ = outer_; }
+
+  static bool covers(const zvalue* value) {
+    const BusyMark* mark = fiberLocal().busyValues;
+    return mark && mark->finds(value);
+  }
+
+ private:
+  bool finds(const zvalue* value) const;
+
+  const zvalue* pair_[2];
+  std::span<const zvalue* const> values_;
+  const BusyMark*& innermost_ = fiberLocal().busyValues;
+  const BusyMark* outer_ = std::exchange(innermost_, this);
+};
+
+// Neither retired nor busy. A finalizer's object is usable.
+inline bool isUsable(const zvalue* value) {
+  return (value->strong.value() > 0 || value->flags & zvalue::kFinalizing) &&
+         !BusyMark::covers(value);
+}
+
+// The checks fail with the error that the public functions promise.
+inline bool checkUsable(const zvalue* value) {
+  if (!value) return fail(ZERR_ARGUMENT);
+  return isUsable(value) || fail(ZERR_STATE);
+}
+// Usable, and able to gain an owner.
+inline bool checkLive(const zvalue* value) {
+  return checkUsable(value) && (!(value->flags & zvalue::kFinalizing) || fail(ZERR_STATE));
+}
+inline bool checkKind(const zvalue* value, zvaluetype kind) {
+  return checkUsable(value) && (value->kind == kind || fail(ZERR_TYPE));
+}
+inline bool checkContainer(const zvalue* value) {
+  return checkUsable(value) && (value->isContainer() || fail(ZERR_TYPE));
+}
+inline bool checkKinds(const zvalue* left, const zvalue* right, zvaluetype kind) {
+  if (!left || !right) return fail(ZERR_ARGUMENT);
+  return checkUsable(right) && checkKind(left, kind) && checkKind(right, kind);
+}
+
+// Whether writing there would damage the value.
+bool overlaps(const zvalue* value, const void* output, size_t size);
+
+template <class T>
+bool checkOutput(const zvalue* value, const T* output) {
+  return (output && !overlaps(value, output, sizeof(T))) || fail(ZERR_ARGUMENT);
+}
+
+// Null with STATE when the count can't grow.
+inline zvalue* retain(const zvalue* value) {
+  if (!(value->flags & zvalue::kImmortal) && !value->strong.tryRetain()) return fail(ZERR_STATE);
+  return const_cast<zvalue*>(value);
+}
+
+// Drops a reference that the runtime holds, whether the value is busy or not.
+void release(zvalue* value);
+// Drops one count of `weak`, and frees the shell with the last.
+void releaseWeak(const zvalue* value);
+
+using ValuePtr = Handle<zvalue, release>;
+
+}  // namespace zrt
+
+std::string_view zvalue::text() const {
+  if (flags & kOwnsPayload) return {static_cast<const zrt::TakenText*>(this)->block, size};
+  return {reinterpret_cast<const char*>(this + 1), size};
+}

@@ -1,0 +1,122 @@
+// The scanner's handler that builds a tree of values.
+//
+// Nobody else sees the tree before it is complete, so the builder writes straight into the
+// backings: no scopes, no splits, no search for cycles and no locked instructions. A container
+// joins its parent when it opens, so a failure has only the root to release.
+#pragma once
+
+#include "zrt/value/scanner.h"
+
+namespace zrt {
+
+// The names that a document used last, so that the members of its many like objects can share them.
+class NameCache {
+ public:
+  // A short text pays for only a few slots.
+  explicit NameCache(size_t textSize)
+      : slots_(storage_, std::min(std::bit_ceil(textSize / 16), std::size(storage_))) {
+    std::fill(slots_.begin(), slots_.end(), nullptr);
+  }
+  NameCache(const NameCache&) = delete;
+  ~NameCache() {
+    for (Name* name : slots_) {
+      if (name) name->release();
+    }
+  }
+
+  // Borrowed until the next call.
+  Name* get(std::string_view text) {
+    const uint64 hash = hashText(text);
+    Name*& name = slots_[hash & (slots_.size() - 1)];
+    if (name && name->hash() == hash && name->is(text)) return name;
+    if (name) name->release();
+    return name = Name::create(text, hash);
+  }
+
+ private:
+  Name* storage_[256];
+  std::span<Name*> slots_;
+};
+
+class TreeBuilder {
+ public:
+  static constexpr bool kWantsText = true;
+
+  TreeBuilder(Lexer& lexer, zjsonduplicate duplicates)
+      : lexer_(lexer), duplicates_(duplicates), names_(lexer.size()) {}
+
+  bool scalar(const Event& event) {
+    zvalue* value = newScalar(event.token);
+    return value && attach(event, value);
+  }
+
+  bool open(const Event& event) {
+    zvalue* container = newContainer(event.token.kind);
+    return container && attach(event, container) && parents_.push(container->backing);
+  }
+
+  bool close(const Event&) {
+    parents_.pop();
+    return true;
+  }
+
+  zvalue* result(bool complete) {
+    for (zvalue* value : dropped_) drop(value);
+    if (complete) return root_;
+    if (root_) drop(root_);
+    return nullptr;
+  }
+
+ private:
+  static zvalue* newScalar(const Token& token) {
+    if (token.kind == ZVALUE_STRING) return newText(ZVALUE_STRING, token.text);
+    if (token.kind == ZVALUE_BOOL) return token.bits ? &gTrueValue : &gFalseValue;
+    return token.kind == ZVALUE_NULL ? &gNullValue : newNumber(token.kind, token.bits);
+  }
+
+  // False, to end a failure with.
+  [[gnu::cold]] static bool drop(zvalue* value) {
+    MutationScope scope;
+    release(value);
+    return false;
+  }
+
+  // Takes the reference, also when it fails.
+  bool attach(const Event& event, zvalue* value) {
+    if (event.key.Type == ZVALUE_KEY_NONE) return (root_ = value);
+    Backing* parent = parents_.back();
+    if (event.key.Type == ZVALUE_KEY_INDEX) return itemsOf(parent).push(value) || drop(value);
+    return addMember(objectOf(parent), event, value) || drop(value);
+  }
+
+  bool addMember(ObjectBacking& object, const Event& event, zvalue* value) {
+    Name* name = names_.get(asText(event.key.String));
+    if (!name) return false;
+    if (Member* first = object.find(name->text(), name->hash())) {
+      return addDuplicate(*first, event, value);
+    }
+    if (!object.members.makeRoom()) return false;
+    object.members.append({name->retainUnshared(), value});
+    return true;
+  }
+
+  [[gnu::cold]] bool addDuplicate(Member& first, const Event& event, zvalue* value) {
+    if (duplicates_ == ZJSON_DUPLICATE_REJECT) {
+      return lexer_.failAt(event.place, ZERR_EXISTS, ZJSON_ERROR_DUPLICATE,
+                           "duplicate JSON object name");
+    }
+    // A container that lost has yet to receive its elements.
+    if (duplicates_ == ZJSON_DUPLICATE_KEEP) return dropped_.push(value);
+    drop(std::exchange(first.value, value));
+    return true;
+  }
+
+  Lexer& lexer_;
+  const zjsonduplicate duplicates_;
+  zvalue* root_ = nullptr;
+  Path<Backing*> parents_;
+  Vector<zvalue*> dropped_;
+  NameCache names_;
+};
+
+}  // namespace zrt
