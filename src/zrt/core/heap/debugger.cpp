@@ -6,6 +6,7 @@
 #include "zrt/core/heap/direct.h"
 #include "zrt/core/heap/journal.h"
 #include "zrt/core/heap/pool.h"
+#include "zrt/core/heap/quarantine.h"
 
 namespace zrt::heap {
 
@@ -94,7 +95,7 @@ bool zrtMemDebugEnabled() { return Journal::recording(); }
 
 bool zrtMemDebugReset() {
   if (!Journal::nothingLive()) return fail(ZERR_STATE);
-  direct::emptyQuarantine();
+  quarantine::clear();
   Journal::clearAll();
   return true;
 }
@@ -102,7 +103,7 @@ bool zrtMemDebugReset() {
 void zrtMemDebugSnapshot(zmemdebugsnapshot* snapshot) {
   if (!snapshot) return zrtSetErrorKind(ZERR_ARGUMENT);
   Journal::summarise(snapshot);
-  direct::summariseQuarantine(snapshot);
+  quarantine::summarise(snapshot);
 }
 
 size_t zrtMemDebugVisit(zmemdebugvisitor visit, ptr data) { return visitCopies(visit, data); }

@@ -1,5 +1,5 @@
 // The registry keeps its records apart from the blocks, where no stray write reaches them, and is
-// split into stripes so that threads seldom meet. No two locks of this file are held together.
+// split into stripes so that threads seldom meet.
 #include "zrt/core/heap/direct.h"
 
 #include <cstdlib>
@@ -98,66 +98,10 @@ class alignas(64) Stripe {
 
 constinit Stripe gStripes[64];
 
-Stripe& stripeOf(const void* block) { return gStripes[hashOf(hide(block)) >> 38]; }
-
-void release(void* block) {
-  stripeOf(block).erase(hide(block));
-  backingFree(static_cast<char*>(block) - kMargin);
+// The C library gives each thread a 64 MiB area to allocate from; this gives each area a stripe.
+Stripe& stripeOf(const void* block) {
+  return gStripes[(reinterpret_cast<uintptr_t>(block) >> 26) % std::size(gStripes)];
 }
-
-// Freed blocks, oldest first. It is limited in bytes too: poisoning has made every page resident.
-class Quarantine {
- public:
-  static constexpr size_t kMostBlocks = 256, kMostBytes = 64 << 20;
-
-  void admit(void* block, size_t size) {
-    for (bool admitted = false; !admitted;) {
-      void* evicted = nullptr;
-      {
-        Lock lock(mutex_);
-        if (!hasRoom(size)) evicted = popOldest();
-        if ((admitted = hasRoom(size))) {
-          entries_[(oldest_ + count_++) % kMostBlocks] = {block, size};
-          bytes_ += size;
-        }
-      }
-      if (evicted) release(evicted);
-    }
-  }
-
-  // Null when it is empty.
-  void* evict() {
-    Lock lock(mutex_);
-    return count_ ? popOldest() : nullptr;
-  }
-
-  void summarise(zmemdebugsnapshot* snapshot) {
-    Lock lock(mutex_);
-    snapshot->QuarantineCount = count_;
-    snapshot->QuarantineBytes = bytes_;
-  }
-
- private:
-  struct Entry {
-    void* block;
-    size_t size;
-  };
-
-  bool hasRoom(size_t size) const { return count_ < kMostBlocks && bytes_ + size <= kMostBytes; }
-
-  void* popOldest() {
-    Entry entry = entries_[oldest_++ % kMostBlocks];
-    --count_;
-    bytes_ -= entry.size;
-    return entry.block;
-  }
-
-  Mutex mutex_;
-  size_t oldest_ = 0, count_ = 0, bytes_ = 0;
-  Entry entries_[kMostBlocks] = {};
-};
-
-constinit Quarantine gQuarantine;
 
 }  // namespace
 
@@ -174,20 +118,13 @@ Found inspect(const void* block) { return stripeOf(block).find(hide(block), fals
 
 Found claim(const void* block) { return stripeOf(block).find(hide(block), true); }
 
-void dispose(void* block, size_t size, bool quarantine) {
-  if (kSanitized || !quarantine || size > Quarantine::kMostBytes) return release(block);
-  std::memset(block, kFreedFill, size);
-  gQuarantine.admit(block, size);
+void release(void* block) {
+  stripeOf(block).erase(hide(block));
+  backingFree(static_cast<char*>(block) - kMargin);
 }
 
 void visitLive(zmemdebugallocationvisitor visit, ptr data) {
   for (Stripe& stripe : gStripes) stripe.visitLive(visit, data);
-}
-
-void summariseQuarantine(zmemdebugsnapshot* snapshot) { gQuarantine.summarise(snapshot); }
-
-void emptyQuarantine() {
-  while (void* block = gQuarantine.evict()) release(block);
 }
 
 }  // namespace zrt::heap::direct

@@ -1,5 +1,4 @@
 // Direct blocks: each is one allocation of the backing allocator, known to the heap by its address.
-// A freed one waits in a quarantine, so that a second free or a late write meets no new owner.
 #pragma once
 
 #include "zrt/core/heap/block.h"
@@ -16,13 +15,11 @@ void* allocate(size_t size, bool zeroed, Site site);
 
 Found inspect(const void* block);
 // Like inspect, but marks a live block as freed in the same step: of two threads that free it at
-// once, only one finds it live. That one goes on to `dispose`.
+// once, only one finds it live. That one goes on to release it, now or later.
 Found claim(const void* block);
-void dispose(void* block, size_t size, bool quarantine);
+void release(void* block);
 
 // The visitor runs under a lock of the heap.
 void visitLive(zmemdebugallocationvisitor visit, ptr data);
-void summariseQuarantine(zmemdebugsnapshot* snapshot);
-void emptyQuarantine();
 
 }  // namespace zrt::heap::direct

@@ -4,6 +4,7 @@
 // A pooled block that the thread's cache can serve costs no lock and no locked instruction.
 #include "zrt/core/checked.h"
 #include "zrt/core/heap/direct.h"
+#include "zrt/core/heap/quarantine.h"
 #include "zrt/core/heap/site.h"
 #include "zrt/core/heap/stats.h"
 #include "zrt/core/heap/thread_heap.h"
@@ -35,7 +36,7 @@ thread_local constinit InjectedFailure tFailure;
 [[gnu::always_inline]] inline void* allocatePooled(ThreadHeap& heap, size_t size, Fill fill,
                                                    Site site) {
   size_t sizeClass = classOf(size);
-  Slot* slot = heap.caches[sizeClass].take(sizeClass);
+  Slot* slot = heap.cache.take(sizeClass);
   if (!slot) return nullptr;
   if (!slot->refill(sizeClass, fill)) {
     heap.journal.misused(ZMEMDEBUG_USE_AFTER_FREE, slot->block(), slot->size(), site);
@@ -96,9 +97,9 @@ thread_local constinit InjectedFailure tFailure;
     Slot* slot = Slot::of(block);
     slot->markFreed();
     slot->poison(sizeClass);
-    heap->caches[sizeClass].put(slot, sizeClass);
+    heap->cache.put(slot, sizeClass);
   } else {
-    direct::dispose(block, found.size, Journal::recording());
+    Journal::recording() ? quarantine::admit(block, found.size) : direct::release(block);
   }
   return intact || fail(ZERR_STATE);
 }

@@ -77,9 +77,9 @@ class Journal {
     Published<cstr> file;
     Published<uint64> lineAndKind;
   };
-  struct alignas(128) Shared {
-    Published<uint64> clock;
-    Published<bool> paused;
+  struct Shared {
+    alignas(128) Published<uint64> clock;
+    alignas(128) Published<bool> paused;
   };
 
   void raise(Gauge gauge, int64 amount) {

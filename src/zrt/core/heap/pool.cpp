@@ -76,17 +76,17 @@ class alignas(64) Depot {
  public:
   void push(Slot* chain) {
     Lock lock(mutex_);
-    chain->setNextChain(std::exchange(chains_, chain));
+    chains_.push(chain);
   }
 
   Slot* pop() {
     Lock lock(mutex_);
-    return chains_ ? std::exchange(chains_, chains_->nextChain()) : nullptr;
+    return chains_.pop();
   }
 
  private:
   Mutex mutex_;
-  Slot* chains_ = nullptr;
+  Chains chains_;
 };
 
 constinit SlabSource gSlabs;
@@ -109,16 +109,23 @@ Slot* chainFromNewSlab(size_t sizeClass) {
 }  // namespace
 
 bool SlotCache::restock(size_t sizeClass) {
-  chain_ = spare_ ? std::exchange(spare_, nullptr) : gDepots[sizeClass].pop();
-  if (!chain_) chain_ = chainFromNewSlab(sizeClass);
-  room_ = 0;
-  return chain_;
+  Slot* chain = spares_[sizeClass].pop();
+  if (chain) --spareCount_;
+  if (!chain) chain = gDepots[sizeClass].pop();
+  if (!chain) chain = chainFromNewSlab(sizeClass);
+  open_[sizeClass] = {chain, 0};
+  return chain;
 }
 
 void SlotCache::startChain(size_t sizeClass) {
-  if (spare_) gDepots[sizeClass].push(spare_);
-  spare_ = std::exchange(chain_, nullptr);
-  room_ = slotsPerSlab(sizeClass);
+  Slot* whole = std::exchange(open_[sizeClass], {nullptr, slotsPerSlab(sizeClass)}).first;
+  if (!whole) return;
+  // Every class may keep one, or a thread at a chain's boundary would visit the depot for each
+  // slot.
+  if (spareCount_ >= kMostSpares && !spares_[sizeClass].empty())
+    return gDepots[sizeClass].push(whole);
+  spares_[sizeClass].push(whole);
+  ++spareCount_;
 }
 
 void visitLivePooled(zmemdebugallocationvisitor visit, ptr data) {
@@ -127,7 +134,7 @@ void visitLivePooled(zmemdebugallocationvisitor visit, ptr data) {
       Slot* slot = slotAt(slab, sizeClass, index);
       Found found = slot->inspect(sizeClass);
       if (found.state != Found::kLive) continue;
-      // The slot may be in the depot by now, or a neighbour may have overflowed into it.
+      // The slot may head a chain by now, or a neighbour may have overflowed into it.
       Site site = slot->site();
       if (!isLastingFileName(site.file)) site.file = nullptr;
       zmemdebugallocation allocation{slot->block(), found.size, site.file, site.line};

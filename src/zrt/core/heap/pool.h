@@ -2,8 +2,8 @@
 //
 // A slab is an aligned 8 KiB of equal slots and is never given back. A map from addresses to slabs
 // says whether a pointer is pooled, and of which class, before anything near it is read. Free slots
-// travel in chains as long as a slab has slots: a thread's cache holds up to two for each class,
-// and trades whole ones with the shared depot.
+// travel in chains as long as a slab has slots: a thread keeps some, and trades whole ones with the
+// shared depot.
 #pragma once
 
 #include <algorithm>
@@ -58,7 +58,7 @@ class Slot {
   Slot*& next(size_t sizeClass) {
     return *reinterpret_cast<Slot**>(block() + classSize(sizeClass));
   }
-  // In the depot, the first slot of a chain leads to the next chain.
+  // In a stack of chains, the first slot of each leads to the next.
   Slot* nextChain() const { return static_cast<Slot*>(const_cast<void*>(+file_)); }
   void setNextChain(Slot* chain) { file_ = chain; }
 
@@ -70,11 +70,14 @@ class Slot {
 
   // Most blocks are a few chunks long, too short to repay a call of memset.
   void forEachChunk(size_t sizeClass, auto visit) {
-    Chunk* chunks = reinterpret_cast<Chunk*>(block());
-    for (size_t i = 0; i <= sizeClass; ++i) {
-      visit(chunks[i]);
-      asm("" : "+r"(i));  // Keeps the compiler from making that call.
+    Chunk* chunk = reinterpret_cast<Chunk*>(block());
+    Chunk* last = chunk + sizeClass;
+    for (; chunk < last; chunk += 2) {
+      visit(chunk[0]);
+      visit(chunk[1]);
+      asm("" : "+r"(chunk));  // Keeps the compiler from making that call.
     }
+    if (chunk == last) visit(*chunk);
   }
 
   Published<uint32> line_;
@@ -110,32 +113,52 @@ class SlabMap {
   static std::atomic<Entry*> leaves_[kLeafCount];
 };
 
-// One thread's free slots of one class.
+// A stack of whole chains.
+class Chains {
+ public:
+  bool empty() const { return !top_; }
+  void push(Slot* chain) { chain->setNextChain(std::exchange(top_, chain)); }
+  Slot* pop() { return top_ ? std::exchange(top_, top_->nextChain()) : nullptr; }
+
+ private:
+  Slot* top_ = nullptr;
+};
+
+// One thread's free slots.
 class SlotCache {
  public:
   // Null when there is no memory.
   Slot* take(size_t sizeClass) {
-    if (!chain_ && !restock(sizeClass)) [[unlikely]]
+    OpenChain& open = open_[sizeClass];
+    if (!open.first && !restock(sizeClass)) [[unlikely]]
       return nullptr;
-    ++room_;
-    return std::exchange(chain_, chain_->next(sizeClass));
+    ++open.room;
+    return std::exchange(open.first, open.first->next(sizeClass));
   }
 
   void put(Slot* slot, size_t sizeClass) {
-    if (room_ == 0) [[unlikely]]
+    OpenChain& open = open_[sizeClass];
+    if (open.room == 0) [[unlikely]]
       startChain(sizeClass);
-    --room_;
-    slot->next(sizeClass) = std::exchange(chain_, slot);
+    --open.room;
+    slot->next(sizeClass) = std::exchange(open.first, slot);
   }
 
  private:
+  struct OpenChain {
+    Slot* first = nullptr;
+    size_t room = 0;  // What it lacks of a whole one.
+  };
+
+  // 2 MiB: a thread that builds and drops a large document gets the same, warm, memory again.
+  static constexpr size_t kMostSpares = 256;
+
   bool restock(size_t sizeClass);
   void startChain(size_t sizeClass);
 
-  Slot* chain_ = nullptr;
-  size_t room_ = 0;  // What `chain_` lacks of a whole one.
-  Slot* spare_ =
-      nullptr;  // A whole chain: it keeps a thread that hovers at a boundary off the depot.
+  OpenChain open_[kClassCount];
+  Chains spares_[kClassCount];
+  size_t spareCount_ = 0;
 };
 
 // Blocks that are allocated or freed meanwhile may be missed or shown with stale fields.

@@ -10,7 +10,7 @@
 namespace zrt::heap {
 
 struct alignas(128) ThreadHeap {
-  SlotCache caches[kClassCount];
+  SlotCache cache;
   Journal journal;
   ThreadHeap* nextUnused = nullptr;
 };
