@@ -151,4 +151,49 @@ ZRT_API zencodingguess zrtEncodingGuess(zbytesview tData);
 ZRT_API bytes zrtTranscode(zbytesview tSource, zencoding eSource, zencoding eTarget,
                            zutfpolicy ePolicy, bool bWriteBom, size_t* pSize);
 
+/* ---- UTF-8 text by scalars ----
+ *
+ * Indexes, counts and widths are in scalars, a set is the scalars of a text, and resulting views
+ * borrow the text. Bad UTF-8 is an error that names its byte offset; the first four functions see
+ * only as much of the text as they walk over. A size that can't be given is ZRT_NPOS. */
+
+/* From an index to a byte offset and back. The end of the text is a valid place. */
+ZRT_API size_t zrtUtf8Offset(zstrview tText, size_t iIndex);
+ZRT_API size_t zrtUtf8Index(zstrview tText, size_t iOffset);
+ZRT_API bool zrtUtf8At(zstrview tText, size_t iIndex, uint32* pScalar);
+/* Both bounds are clamped to the text. */
+ZRT_API bool zrtUtf8Slice(zstrview tText, size_t iStart, size_t iCount, zstrview* pSlice);
+
+/* Clamped too. A negative start counts from the end, and a negative count reaches to the end. */
+ZRT_API bool zrtUtf8Range(zstrview tText, int64 iStart, int64 iCount, zstrview* pRange);
+ZRT_API str zrtUtf8Substr(zstrview tText, int64 iStart, int64 iCount);
+ZRT_API str zrtUtf8Remove(zstrview tText, int64 iStart, int64 iCount);
+ZRT_API str zrtUtf8Insert(zstrview tText, int64 iPosition, zstrview tPart);
+
+/* Finding nothing sets no error, a start beyond the end does. "Case" folds only A to Z. */
+ZRT_API size_t zrtUtf8Find(zstrview tText, zstrview tPart, size_t iStart);
+ZRT_API size_t zrtUtf8CaseFind(zstrview tText, zstrview tPart, size_t iStart);
+ZRT_API size_t zrtUtf8RFind(zstrview tText, zstrview tPart);
+ZRT_API size_t zrtUtf8CaseRFind(zstrview tText, zstrview tPart);
+ZRT_API bool zrtUtf8ContainsAny(zstrview tText, zstrview tSet);
+
+/* Like their namesakes in zrt/string.h, in place included. */
+ZRT_API bool zrtUtf8TrimLeftSet(zstrview tText, zstrview tSet, zstrview* pTrimmed);
+ZRT_API bool zrtUtf8TrimRightSet(zstrview tText, zstrview tSet, zstrview* pTrimmed);
+ZRT_API bool zrtUtf8TrimSet(zstrview tText, zstrview tSet, zstrview* pTrimmed);
+ZRT_API str zrtUtf8Filter(zstrview tText, zstrview tSet);
+ZRT_API bool zrtUtf8FilterTo(zstrview tText, zstrview tSet, char* sOutput, size_t iCapacity,
+                             size_t* pSize);
+ZRT_API str zrtUtf8Reverse(zstrview tText);
+ZRT_API bool zrtUtf8ReverseTo(zstrview tText, char* sOutput, size_t iCapacity);
+ZRT_API str zrtUtf8PadLeft(zstrview tText, size_t iWidth, zstrview tFill);
+ZRT_API str zrtUtf8PadRight(zstrview tText, size_t iWidth, zstrview tFill);
+ZRT_API str zrtUtf8PadCenter(zstrview tText, size_t iWidth, zstrview tFill);
+
+/* The fewest insertions, deletions and substitutions between two texts. Above the limit (ZRT_NPOS
+ * for none) it is ZRT_NPOS without an error. The time grows with the length times the limit. */
+ZRT_API size_t zrtUtf8Distance(zstrview tLeft, zstrview tRight, size_t iLimit);
+/* 1 minus the distance over the longer length; -1 on failure. */
+ZRT_API double zrtUtf8Similarity(zstrview tLeft, zstrview tRight);
+
 #endif

@@ -53,4 +53,22 @@ ZRT_API bool zrtNumWrite(double fValue, char* sOutput, size_t iCapacity, size_t*
                          uint32 iFlags);
 ZRT_API str zrtNumString(double fValue, uint32 iFlags);
 
+/* ---- Display formats: [+|-][#][0][width][,|_][.precision][type] ----
+ *
+ * + writes a plus sign too, # a base prefix or a point that always stays, 0 pads with zeros instead
+ * of spaces, and , or _ groups the integer digits. The width counts bytes.
+ * Integer types: d (the default), x, X, o, b, B, and c for a Unicode scalar.
+ * Double types: f, F, e, E, g, G and %, rounded half to even from the exact value to a precision of
+ * at most 1000 (6 by default). Without a type it is f if a precision is given, else the shortest
+ * text. */
+ZRT_API bool zrtIntFormatTo(int64 iValue, zstrview tFormat, char* sOutput, size_t iCapacity,
+                            size_t* pSize);
+ZRT_API bool zrtUIntFormatTo(uint64 iValue, zstrview tFormat, char* sOutput, size_t iCapacity,
+                             size_t* pSize);
+ZRT_API bool zrtNumFormatTo(double fValue, zstrview tFormat, char* sOutput, size_t iCapacity,
+                            size_t* pSize);
+ZRT_API str zrtIntFormat(int64 iValue, zstrview tFormat);
+ZRT_API str zrtUIntFormat(uint64 iValue, zstrview tFormat);
+ZRT_API str zrtNumFormat(double fValue, zstrview tFormat);
+
 #endif

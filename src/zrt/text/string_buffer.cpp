@@ -57,9 +57,9 @@ bool StringBuilder::appendFormat(cstr format, ...) {
   return note(appended);
 }
 
-// Never leaves the builder without a block, so that room(0) is not taken for a failure.
+// At least one byte, so that room(0) has a block to point into.
 bool StringBuilder::grow(size_t count) {
-  return note(reserveMore(&buffer_, buffer_.Data ? count : std::max<size_t>(count, 1)));
+  return note(reserveMore(&buffer_, std::max<size_t>(count, 1)));
 }
 
 void zrtStrBufInit(zstrbuf* buffer) {

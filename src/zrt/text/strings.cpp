@@ -4,6 +4,7 @@
 #include <span>
 
 #include "zrt/core/ascii.h"
+#include "zrt/core/concat.h"
 #include "zrt/string.h"
 
 using std::string_view;
@@ -17,17 +18,6 @@ char* putRepeated(char* out, size_t size, string_view pattern) {
     next = std::copy_n(out, std::min(next - out, end - next), next);
   }
   return next;
-}
-
-char* concatenate(std::initializer_list<string_view> pieces, Site site) {
-  size_t length = 0;
-  for (string_view piece : pieces) {
-    if (!addSizes(length, piece.size(), &length)) return nullptr;
-  }
-  auto write = [&](char* out) {
-    for (string_view piece : pieces) out = put(out, piece);
-  };
-  return newText(length, write, site);
 }
 
 char* surround(string_view text, string_view fill, size_t before, size_t after) {
@@ -49,7 +39,7 @@ char* pad(zstrview text, size_t width, zstrview fill, Sides sides) {
 char* splice(zstrview text, size_t position, size_t removed, zstrview inserted) {
   if (!requireViews(text, inserted)) return nullptr;
   string_view head = asText(text).substr(0, position), tail = asText(text).substr(head.size());
-  return concatenate({head, asText(inserted), tail.substr(std::min(removed, tail.size()))});
+  return concat({head, asText(inserted), tail.substr(std::min(removed, tail.size()))}).release();
 }
 
 void reverse(string_view text, char* out) { std::reverse(out, put(out, text)); }
@@ -80,7 +70,7 @@ str zrtStrDupView(zstrview text) {
 }
 
 str zrtStrConcat(zstrview left, zstrview right) {
-  return requireViews(left, right) ? concatenate({asText(left), asText(right)}) : nullptr;
+  return requireViews(left, right) ? concat({asText(left), asText(right)}).release() : nullptr;
 }
 
 str zrtStrJoin(zstrview separator, const zstrview* items, size_t count) {

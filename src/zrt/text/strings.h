@@ -2,7 +2,6 @@
 #pragma once
 
 #include <bitset>
-#include <initializer_list>
 
 #include "zrt/text/output.h"
 
@@ -43,8 +42,7 @@ constexpr size_t paddingBefore(size_t padding, Sides sides) {
 // Fills `size` bytes with repetitions of a pattern that is not empty, and returns their end.
 char* putRepeated(char* out, size_t size, std::string_view pattern);
 
-// New zero-terminated strings.
-char* concatenate(std::initializer_list<std::string_view> pieces, Site site = {});
+// A new string: the text between `before` and `after` bytes of the repeated fill.
 char* surround(std::string_view text, std::string_view fill, size_t before, size_t after);
 
 // Writes a text of the input's length into a caller's buffer that can't be left out.

@@ -1,5 +1,6 @@
 // Conversion between the Unicode forms and encodings. There is one engine, which works on bytes: a
 // form in memory is the little-endian encoding of its unit.
+#include "zrt/core/concat.h"
 #include "zrt/string.h"
 #include "zrt/text/encoding.h"
 #include "zrt/text/strings.h"
@@ -37,7 +38,7 @@ struct Conversion {
   // A new block of the mark, the text and a zero unit. `size` leaves out the last, in bytes.
   char* runNew(string_view source, string_view mark, size_t* size) const {
     if (&from == &to && to.unitSize == 1 && isUtf8(source)) {
-      char* copy = concatenate({mark, source});
+      char* copy = concat({mark, source}).release();
       if (copy) *size = mark.size() + source.size();
       return copy;
     }

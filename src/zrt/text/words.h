@@ -1,6 +1,7 @@
 // Looking at eight bytes of a text at once.
 #pragma once
 
+#include <algorithm>
 #include <bit>
 #include <cstring>
 
@@ -12,10 +13,18 @@ static_assert(std::endian::native == std::endian::little);
 
 inline constexpr size_t kSize = sizeof(uint64);
 
-inline uint64 load(const char* text) {
-  uint64 word;
-  std::memcpy(&word, text, kSize);
+template <class Word = uint64>
+uint64 load(const char* text) {
+  Word word;
+  std::memcpy(&word, text, sizeof word);
   return word;
+}
+
+// 1 to 7 bytes followed by zeros, from loads that overlap instead of a loop.
+inline uint64 loadShort(const char* text, size_t size) {
+  if (size >= 4) return load<uint32>(text) | load<uint32>(text + size - 4) << 8 * (size - 4);
+  auto byteAt = [&](size_t index) { return load<uint8>(text + index) << 8 * index; };
+  return byteAt(0) | byteAt(size / 2) | byteAt(size - 1);
 }
 
 constexpr uint64 repeated(uint8 byte) { return 0x0101010101010101u * byte; }
@@ -33,8 +42,9 @@ inline const char* findMarked(const char* at, const char* end, auto mark) {
   for (; static_cast<size_t>(end - at) >= kSize; at += kSize) {
     if (uint64 marks = mark(load(at))) return at + std::countr_zero(marks) / 8;
   }
-  while (at != end && !(mark(static_cast<uint8>(*at)) & 0x80)) at++;
-  return at;
+  if (at == end) return end;
+  size_t left = end - at;
+  return at + std::min<size_t>(left, std::countr_zero(mark(loadShort(at, left))) / 8);
 }
 
 }  // namespace zrt::words
