@@ -26,7 +26,6 @@ bool isValid(const znetengineconfig& config) {
          config.PortPostLimit != 0;
 }
 
-// Enters a state in between, unless the engine is in one or is pinned. Returns what it found.
 struct Found {
   znetenginestate state;
   uint32 pins;
@@ -34,6 +33,7 @@ struct Found {
   bool isSteady() const { return state == ZNET_ENGINE_STOPPED || state == ZNET_ENGINE_RUNNING; }
 };
 
+// Enters a state in between, unless the engine is in one or is pinned.
 Found beginStop(znetengine* engine, znetenginestate state) {
   Lock lock(engine->mutex);
   Found found{engine->state, engine->pins};

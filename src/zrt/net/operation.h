@@ -37,16 +37,7 @@ struct Operation {
   Lane* lane = nullptr;  // Where it waits, while it does.
   znetsocket socket = nullptr;
   Outcome (*attempt)(Operation&) = nullptr;  // AGAIN keeps the operation waiting.
-  union {
-    znetwspan target;
-    znetspan source;
-    znetaddr* remote;
-    struct {
-      int descriptor;
-      uint32 size;
-      uint64 offset;
-    } file;
-  };
+  znetaddr* remote = nullptr;                // Of an accept.
 };
 
 using OperationList = LinkedList<Operation, &Operation::link>;

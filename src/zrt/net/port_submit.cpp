@@ -61,9 +61,9 @@ Outcome attemptSendStream(Operation& operation) {
 }
 
 Outcome attemptSendFile(Operation& operation) {
-  size_t sent = operation.outcome.bytes, left = operation.file.size - sent;
-  Outcome outcome =
-      operation.socket->sendFile(operation.file.descriptor, operation.file.offset + sent, left);
+  const auto& file = Request::of(operation).file;
+  size_t sent = operation.outcome.bytes, left = file.size - sent;
+  Outcome outcome = operation.socket->sendFile(file.descriptor, file.offset + sent, left);
   return afterPiece(operation, outcome, outcome.bytes != 0 && outcome.bytes < left);
 }
 
@@ -194,7 +194,7 @@ struct Submission {
       return call.fail(ZERR_RANGE, "native file operation range is too large");
     Request* request = port->files.start() ? admit(&span, 1) : nullptr;
     if (!request) return false;
-    request->file = {.descriptor = static_cast<int>(file), .offset = offset};
+    request->file = {static_cast<int>(file), offset};
     port->files.submit(*request, attemptFile);
     if (associated) *associated = true;
     return true;
@@ -253,7 +253,7 @@ bool zrtNetPortSendFileOp(znetport* port, znetsocket socket, intptr_t file, uint
     return submission.call.refuse("invalid network file send");
   Request* request = submission.admit();
   if (!request) return false;
-  request->file = {static_cast<int>(file), static_cast<uint32>(size), offset};
+  request->file = {static_cast<int>(file), offset, size};
   port->proactor.submit(*request, socket, socket->writes, attemptSendFile);
   return true;
 }

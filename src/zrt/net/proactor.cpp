@@ -43,33 +43,6 @@ void Proactor::probeWritable(Operation& operation, Socket* socket) {
   submit(operation, socket, socket->writes, attemptNothing);
 }
 
-void Proactor::receive(Operation& operation, Socket* socket, znetwspan target) {
-  operation.target = target;
-  submit(operation, socket, socket->reads, [](Operation& self) {
-    return self.socket->receive({&self.target, 1});
-  });
-}
-
-void Proactor::send(Operation& operation, Socket* socket, std::span<const znetspan> spans) {
-  if (socket->writes.ready && socket->writes.waiting.empty()) {
-    Outcome outcome = socket->send(spans);
-    if (outcome.result != ZNET_RESULT_AGAIN) return complete(operation, outcome);
-  }
-  // Keeping only the first span keeps the record small; the next submission gathers the rest.
-  operation.source = spans[0];
-  submit(operation, socket, socket->writes, [](Operation& self) {
-    return self.socket->send({&self.source, 1});
-  });
-}
-
-void Proactor::sendFile(Operation& operation, Socket* socket, int file, uint64 offset,
-                        size_t size) {
-  operation.file = {file, static_cast<uint32>(std::min(size, kSendTurn)), offset};
-  submit(operation, socket, socket->writes, [](Operation& self) {
-    return self.socket->sendFile(self.file.descriptor, self.file.offset, self.file.size);
-  });
-}
-
 void Proactor::accept(Operation& operation, Socket* listener, znetaddr* remote) {
   operation.accepted = nullptr;
   operation.remote = remote;

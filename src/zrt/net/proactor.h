@@ -28,20 +28,14 @@ class Proactor {
   // Returns an error code. A poll learns of up to `batch` sockets.
   int open(size_t batch);
 
-  // ---- Submissions. The record is idle; it and the bytes stay put until its completion. ----
+  // ---- Submissions. The record is idle, and stays put until its completion. ----
 
-  // Ends with OK when a receive is worth trying, and costs no system call. The cheapest way to
-  // read, and one that needs no buffer while idle: probe, and in the completion call
-  // Socket::receive, which may yet answer AGAIN; then probe again.
+  // Ends with OK when a receive is worth trying, and costs no system call. This is how a transport
+  // reads, with no buffer while it is idle: it probes, calls Socket::receive in the completion,
+  // which may yet answer AGAIN, and probes again.
   void probe(Operation& operation, Socket* socket);
   // The same for Socket::send and Socket::sendFile.
   void probeWritable(Operation& operation, Socket* socket);
-  // Ends with OK and some bytes, CLOSED at the end of the stream, ERROR or CANCELLED.
-  void receive(Operation& operation, Socket* socket, znetwspan target);
-  // Both may end with OK and only some of the bytes. The list of spans, 1 to 64 and none of them
-  // empty, is not used after the call.
-  void send(Operation& operation, Socket* socket, std::span<const znetspan> spans);
-  void sendFile(Operation& operation, Socket* socket, int file, uint64 offset, size_t size);
   // OK comes with `operation.accepted` and `*remote`.
   void accept(Operation& operation, Socket* listener, znetaddr* remote);
   void connect(Operation& operation, Socket* socket, const znetaddr& remote);

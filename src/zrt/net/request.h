@@ -25,6 +25,11 @@ struct Request : Operation {
   znetaddr address;
   znetdgrammeta meta;
   znetdgramcontrol control;
+  struct {
+    int descriptor;
+    uint64 offset;
+    size_t size;  // Of a range to send.
+  } file;
   size_t spanCount;
   Request* nextInIndex;
 };

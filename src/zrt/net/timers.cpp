@@ -1,5 +1,5 @@
 // A worker's timers. Only its thread touches the heap; a timer made elsewhere travels there as a
-// command. An identity names its worker: it is one more than an affinity for it.
+// command. An identity less one is an affinity for the timer's worker.
 #include "zrt/net/engine.h"
 
 using namespace zrt;

@@ -18,7 +18,7 @@
 
 namespace zrt {
 
-// What the bounded queue carries.
+// What the bounded queue carries. This and a Timer are blocks of the node cache's smallest size.
 struct Command {
   PostNode node;
   enum Kind { kRunTask, kAddTimer, kCancelTimer } kind;
