@@ -66,6 +66,13 @@ inline void advanceVersion(uint64& version) {
   if (++version == 0) version = 1;
 }
 
+// How every iteration begins, so that an iterator that was refused reads as ended.
+bool resetIterator(auto* iterator) {
+  if (!iterator) return fail(ZERR_ARGUMENT);
+  *iterator = {};
+  return true;
+}
+
 // Stores a result that the caller may not have asked for.
 template <class T>
 void setOptional(T* output, std::type_identity_t<T> value) {

@@ -7,11 +7,6 @@
 namespace zrt {
 namespace {
 
-bool overlapsBlock(const zarray* array, const void* data, size_t size) {
-  size_t blockSize = array->Capacity * array->ItemSize + alignmentSlack(array->Alignment);
-  return array->Allocation && zrtMemRangesOverlap(data, size, array->Allocation, blockSize);
-}
-
 bool checkSource(const zarray* array, const void* source, size_t size) {
   return (zrtMemRangeValid(source, size) &&
           (!overlapsBlock(array, source, size) || isLiveRange(array, source, size))) ||

@@ -28,6 +28,11 @@ inline bool reserveArray(zarray* array, size_t need) {
   return need <= array->Capacity || setArrayCapacity(array, grownCapacity(array->Capacity, need));
 }
 
+inline bool overlapsBlock(const zarray* array, const void* data, size_t size) {
+  size_t blockSize = array->Capacity * array->ItemSize + alignmentSlack(array->Alignment);
+  return array->Allocation && zrtMemRangesOverlap(data, size, array->Allocation, blockSize);
+}
+
 // The helpers below serve every record with Data, ItemSize and Count.
 
 inline uint8* itemAt(const auto* array, size_t index) {

@@ -149,22 +149,22 @@ size_t zrtAVLVisit(const zavl* tree, zavlvisitor visitor, ptr data) {
 }
 
 bool zrtAVLIterBegin(const zavl* tree, zavliter* iterator) {
-  return checkIterator(iterator) && check(tree) && startIteration(*tree, iterator, false, kLowest);
+  return resetIterator(iterator) && check(tree) && startIteration(*tree, iterator, false, kLowest);
 }
 
 bool zrtAVLIterRBegin(const zavl* tree, zavliter* iterator) {
-  return checkIterator(iterator) && check(tree) && startIteration(*tree, iterator, true, kHighest);
+  return resetIterator(iterator) && check(tree) && startIteration(*tree, iterator, true, kHighest);
 }
 
 bool zrtAVLIterFrom(const zavl* tree, const void* key, zavlcompare compare, ptr data,
                     zavliter* iterator) {
-  return checkIterator(iterator) && check(tree, compare) &&
+  return resetIterator(iterator) && check(tree, compare) &&
          startIteration(*tree, iterator, false, orderOf(key, compare, data));
 }
 
 bool zrtAVLIterRFrom(const zavl* tree, const void* key, zavlcompare compare, ptr data,
                      zavliter* iterator) {
-  return checkIterator(iterator) && check(tree, compare) &&
+  return resetIterator(iterator) && check(tree, compare) &&
          startIteration(*tree, iterator, true, orderOf(key, compare, data));
 }
 

@@ -95,19 +95,13 @@ bool stackPending(zavliter* iterator, zavlnode* node, auto order) {
   return true;
 }
 
-// The iterator was zeroed by `checkIterator`.
+// The iterator was zeroed by `resetIterator`.
 bool startIteration(const zavl& tree, zavliter* iterator, bool reverse, auto order) {
   iterator->Tree = &tree;
   iterator->Version = tree.Version;
   iterator->Reverse = reverse;
   iterator->Active = true;
   return stackPending(iterator, tree.Root, order);
-}
-
-bool checkIterator(auto* iterator) {
-  if (!iterator) return fail(ZERR_ARGUMENT);
-  *iterator = {};
-  return true;
 }
 
 // Ascends until `step(node)` returns false, and returns the number of calls.

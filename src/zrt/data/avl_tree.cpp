@@ -149,19 +149,19 @@ size_t zrtAVLTreeVisit(zavltree* tree, zavltreevisitor visitor, ptr data) {
 }
 
 bool zrtAVLTreeIterBegin(zavltree* tree, zavltreeiter* iterator) {
-  return checkIterator(iterator) && startIteration(tree, iterator, false, kLowest);
+  return resetIterator(iterator) && startIteration(tree, iterator, false, kLowest);
 }
 
 bool zrtAVLTreeIterRBegin(zavltree* tree, zavltreeiter* iterator) {
-  return checkIterator(iterator) && startIteration(tree, iterator, true, kHighest);
+  return resetIterator(iterator) && startIteration(tree, iterator, true, kHighest);
 }
 
 bool zrtAVLTreeIterFrom(zavltree* tree, const void* key, zavltreeiter* iterator) {
-  return checkIterator(iterator) && startIteration(tree, iterator, false, orderOf(tree, key));
+  return resetIterator(iterator) && startIteration(tree, iterator, false, orderOf(tree, key));
 }
 
 bool zrtAVLTreeIterRFrom(zavltree* tree, const void* key, zavltreeiter* iterator) {
-  return checkIterator(iterator) && startIteration(tree, iterator, true, orderOf(tree, key));
+  return resetIterator(iterator) && startIteration(tree, iterator, true, orderOf(tree, key));
 }
 
 ptr zrtAVLTreeIterNext(zavltreeiter* iterator) {

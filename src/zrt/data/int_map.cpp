@@ -83,7 +83,7 @@ bool store(zintmap* map, int64 key, const void* value, bool keepSamePointer) {
 }
 
 bool startIteration(zintmap* map, zintmapiter* iterator, bool reverse, int64 key) {
-  if (!avl::checkIterator(iterator) || !checkRecord(map) ||
+  if (!resetIterator(iterator) || !checkRecord(map) ||
       !avl::startIteration(&map->Tree, &iterator->Base, reverse, orderOf(map, key))) {
     return false;
   }

@@ -250,9 +250,7 @@ size_t visit(const auto* record, bool hasVisitor, auto visitor) {
 }
 
 bool beginIteration(auto* record, auto* iterator, int direction) {
-  if (!iterator) return fail(ZERR_ARGUMENT);
-  *iterator = {};
-  if (!checkReadable(record)) return false;
+  if (!resetIterator(iterator) || !checkReadable(record)) return false;
   *iterator = {record, direction > 0 ? record->First : record->Last, record->Version, direction};
   return true;
 }
