@@ -48,8 +48,8 @@ typedef struct zlistiter {
 #define ZRT_CONTAINER_OF(pMember, Type, Member) ((Type*)((char*)(pMember)-offsetof(Type, Member)))
 
 /* For a list without nodes and a node in no list. A node that leaves its list is ready again. */
-ZRT_API void zrtListInit(zlist* pList);
-ZRT_API void zrtListNodeInit(zlistnode* pNode);
+ZRT_API bool zrtListInit(zlist* pList);
+ZRT_API bool zrtListNodeInit(zlistnode* pNode);
 /* Whether the list is initialised. Sets no error. */
 ZRT_API bool zrtListReady(const zlist* pList);
 /* Checks every link. */

@@ -28,7 +28,7 @@ typedef bool (*zmapinit)(zbytesview tKey, ptr pValue, ptr pUserData);
 typedef bool (*zmapvisitor)(zbytesview tKey, ptr pValue, ptr pUserData);
 
 typedef struct zmap {
-  zmapentry** Buckets;
+  zmapentry** Buckets; /* no plain addresses */
   zmapentry* First;
   zmapentry* Last;
   size_t ValueSize;

@@ -29,7 +29,7 @@ typedef void (*zsetdrop)(ptr pItem, ptr pUserData);
 typedef bool (*zsetvisitor)(const void* pItem, ptr pUserData);
 
 typedef struct zset {
-  zsetentry** Buckets;
+  zsetentry** Buckets; /* no plain addresses */
   zsetentry* First;
   zsetentry* Last;
   size_t ItemSize;

@@ -72,7 +72,8 @@ struct Check {
     return list(owner) && node(at) &&
            that(at->Owner == owner, "the node does not belong to the list") &&
            that(areAdjacent(owner, at->Prev, at) && areAdjacent(owner, at, at->Next),
-                "the node links are inconsistent");
+                "the node links are inconsistent") &&
+           that(owner->Count > 0, "the non-empty node has an empty owner list");
   }
 
   bool inStep(const zlistiter* iterator) const {
@@ -124,12 +125,14 @@ bool beginIteration(Check check, zlist* list, zlistiter* iterator, bool reverse)
 
 using namespace zrt;
 
-void zrtListInit(zlist* list) {
+bool zrtListInit(zlist* list) {
   if (Check{"init"}.given(list, "the list is null")) *list = ZRT_LIST_INIT;
+  return list;
 }
 
-void zrtListNodeInit(zlistnode* node) {
+bool zrtListNodeInit(zlistnode* node) {
   if (Check{"node-init"}.node(node)) *node = ZRT_LIST_NODE_INIT;
+  return node;
 }
 
 bool zrtListReady(const zlist* list) { return list && list->State == kReady; }

@@ -34,7 +34,9 @@ bool addThose(bool present, zset* target, const zset* source, const zset* other)
   for (zsetentry* entry = source->First; entry && complete; entry = entry->next) {
     if (contains(other, entry) != present) continue;
     *end = copyItem(target, entry->item(source), entry->hash);
-    if ((complete = *end)) end = &(*end)->next, count++;
+    complete = *end != nullptr;
+    if (complete) end = &(*end)->next;
+    count++;
   }
   *end = nullptr;
 

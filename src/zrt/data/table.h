@@ -54,13 +54,46 @@ constexpr size_t bucketsFor(size_t count) {
   return buckets;
 }
 
-auto*& bucketOf(const auto* record, uint64 hash) {
-  return record->Buckets[hash & (record->BucketCount - 1)];
+// The head of a chain. Addresses leave the top 16 bits of the word free, and each entry sets one of
+// them by its hash, so that most lookups of a missing key end here without touching an entry. The
+// bits are cleared only when the chain runs empty.
+template <class Entry>
+class Bucket {
+ public:
+  bool mayHold(uint64 hash) const { return word_ & bitFor(hash); }
+  Entry* head() const { return reinterpret_cast<Entry*>(word_ & kAddress); }
+
+  void push(Entry* entry) {
+    entry->chain = head();
+    setHead(entry);
+    word_ |= bitFor(entry->hash);
+  }
+
+  void remove(Entry* entry) {
+    if (entry == head()) return setHead(entry->chain);
+    Entry* before = head();
+    while (before->chain != entry) before = before->chain;
+    before->chain = entry->chain;
+  }
+
+ private:
+  static constexpr uint64 kAddress = (uint64{1} << 48) - 1;
+
+  static uint64 bitFor(uint64 hash) { return (kAddress + 1) << (hash >> 60); }
+  void setHead(Entry* entry) {
+    word_ = entry ? (word_ & ~kAddress) | reinterpret_cast<uintptr_t>(entry) : 0;
+  }
+
+  uint64 word_;
+};
+
+template <class Record>
+auto& bucketOf(const Record* record, uint64 hash) {
+  auto* buckets = reinterpret_cast<Bucket<EntryOf<Record>>*>(record->Buckets);
+  return buckets[hash & (record->BucketCount - 1)];
 }
 
-void chain(auto* record, auto* entry) {
-  entry->chain = std::exchange(bucketOf(record, entry->hash), entry);
-}
+void chain(auto* record, auto* entry) { bucketOf(record, entry->hash).push(entry); }
 
 // Rehashes into the buckets for `count` entries. `prepare` runs when these are allocated and
 // nothing has changed yet, and may call it off.
@@ -98,8 +131,8 @@ bool trim(auto* record) {
 // The entry of this hash that `matches`, or null.
 template <class Record>
 inline EntryOf<Record>* find(const Record* record, uint64 hash, auto matches) {
-  if (!record->Buckets) return nullptr;
-  auto* entry = bucketOf(record, hash);
+  if (!record->Buckets || !bucketOf(record, hash).mayHold(hash)) return nullptr;
+  auto* entry = bucketOf(record, hash).head();
   while (entry && !(entry->hash == hash && matches(entry))) entry = entry->chain;
   return entry;
 }
@@ -132,9 +165,7 @@ void link(auto* record, auto* entry) {
 }
 
 void unlink(auto* record, auto* entry) {
-  auto** link = &bucketOf(record, entry->hash);
-  while (*link != entry) link = &(*link)->chain;
-  *link = entry->chain;
+  bucketOf(record, entry->hash).remove(entry);
   (entry->previous ? entry->previous->next : record->First) = entry->next;
   (entry->next ? entry->next->previous : record->Last) = entry->previous;
   record->Count--;
