@@ -1,7 +1,7 @@
 // A coroutine switch beside Boost.Context's own, and what the scheduler and channels add to it.
 #include "zrt/coroutine.h"
 
-#include <boost/context/fiber.hpp>
+#include <boost/context/detail/fcontext.hpp>
 #include <cstdio>
 
 #include "measure.h"
@@ -29,13 +29,14 @@ void resumeToTheEnd(zcoroproc body) {
   zrtCoDestroy(coroutine);
 }
 
+// The bare jump, with nothing around it.
 void switchWithBoost() {
-  using boost::context::fiber;
-  fiber other([](fiber&& host) {
-    for (int i = 0; i < kRounds; ++i) host = std::move(host).resume();
-    return std::move(host);
+  using namespace boost::context::detail;
+  static char stack[64 << 10];
+  fcontext_t other = make_fcontext(std::end(stack), sizeof stack, [](transfer_t host) {
+    for (;;) host = jump_fcontext(host.fctx, nullptr);
   });
-  while (other) other = std::move(other).resume();
+  for (int i = 0; i < kRounds; ++i) other = jump_fcontext(other, nullptr).fctx;
 }
 
 ptr sendAll(ptr data) {
