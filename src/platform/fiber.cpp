@@ -1,34 +1,14 @@
 // A stack is one mapping with a guard at its low end, and takes memory only where it is touched.
-// Boost.Context switches the registers.
 #include "platform/fiber.h"
 
 #include <sys/mman.h>
 
 #include <atomic>
-#include <boost/context/detail/fcontext.hpp>
 #include <cerrno>
 #include <utility>
 
-#ifndef __has_feature
-#define __has_feature(feature) 0
-#endif
-#if defined(__SANITIZE_ADDRESS__) || __has_feature(address_sanitizer)
-#include <sanitizer/asan_interface.h>
-#define IF_ADDRESS_SANITIZER(...) __VA_ARGS__
-#else
-#define IF_ADDRESS_SANITIZER(...)
-#endif
-#if defined(__SANITIZE_THREAD__) || __has_feature(thread_sanitizer)
-#include <sanitizer/tsan_interface.h>
-#define IF_THREAD_SANITIZER(...) __VA_ARGS__
-#else
-#define IF_THREAD_SANITIZER(...)
-#endif
-
 namespace zrt::platform {
 namespace {
-
-namespace context = boost::context::detail;
 
 constexpr size_t kPage = 4096;
 // Wider than a page, which a function with a large local array would step over.
@@ -74,32 +54,6 @@ char* mapStack(size_t size) {
 
 }  // namespace
 
-// The fiber's side of a switch.
-struct Fiber::Switch {
-  static void start(context::transfer_t from) {
-    Fiber* fiber = static_cast<Fiber*>(from.data);
-    arrive(fiber, from, nullptr);
-    fiber->body_(fiber->argument_);
-    fiber->body_ = nullptr;
-    depart(fiber, nullptr);
-  }
-
-  // `frames` is where the address sanitizer keeps the fiber's locals meanwhile; null for good.
-  static context::transfer_t depart(Fiber* fiber, [[maybe_unused]] void** frames) {
-    IF_ADDRESS_SANITIZER(__sanitizer_start_switch_fiber(frames, fiber->sanitizer_.hostStack,
-                                                        fiber->sanitizer_.hostStackSize));
-    void* host = fiber->other_;
-    IF_THREAD_SANITIZER(__tsan_switch_to_fiber(fiber->sanitizer_.hostThread, 0));
-    return context::jump_fcontext(host, nullptr);
-  }
-
-  static void arrive(Fiber* fiber, context::transfer_t from, [[maybe_unused]] void* frames) {
-    IF_ADDRESS_SANITIZER(__sanitizer_finish_switch_fiber(frames, &fiber->sanitizer_.hostStack,
-                                                         &fiber->sanitizer_.hostStackSize));
-    fiber->other_ = from.fctx;
-  }
-};
-
 int Fiber::create(size_t stackSize, void (*body)(void*), void* argument) {
   size_ = (stackSize + kHeadroom + kPage - 1) & ~(kPage - 1);
   if (size_ <= kUsualSize) {
@@ -109,27 +63,16 @@ int Fiber::create(size_t stackSize, void (*body)(void*), void* argument) {
   if (!stack_ && !(stack_ = mapStack(size_))) return errno;
   body_ = body;
   argument_ = argument;
-  other_ = context::make_fcontext(stack_ + size_, size_, Switch::start);
+  other_ = context::make_fcontext(stack_ + size_, size_, start);
   return 0;
 }
 
-void Fiber::enter() {
-  void* own = other_;
-  IF_ADDRESS_SANITIZER(void* frames; __sanitizer_start_switch_fiber(&frames, stack_, size_));
-  IF_THREAD_SANITIZER({
-    if (!sanitizer_.ownThread) sanitizer_.ownThread = __tsan_create_fiber(0);
-    sanitizer_.hostThread = __tsan_get_current_fiber();
-    __tsan_switch_to_fiber(sanitizer_.ownThread, 0);
-  });
-  other_ = context::jump_fcontext(own, this).fctx;
-  IF_ADDRESS_SANITIZER(__sanitizer_finish_switch_fiber(frames, nullptr, nullptr));
-  if (!body_) freeStack();
-}
-
-void Fiber::leave() {
-  void* frames = nullptr;
-  context::transfer_t from = Switch::depart(this, &frames);
-  Switch::arrive(this, from, frames);
+void Fiber::start(context::transfer_t from) {
+  Fiber* fiber = static_cast<Fiber*>(from.data);
+  fiber->arrive(from, nullptr);
+  fiber->body_(fiber->argument_);
+  fiber->body_ = nullptr;
+  fiber->depart(nullptr);
 }
 
 void Fiber::freeStack() {

@@ -1,9 +1,17 @@
 // A function on a stack of its own, which can be left midway and entered again.
+//
+// Boost.Context switches the registers. The switch is inline because the processor mispredicts
+// every return that follows one, which costs more than the switch itself.
 #pragma once
 
+#include <boost/context/detail/fcontext.hpp>
 #include <cstddef>
 
+#include "platform/sanitizer.h"
+
 namespace zrt::platform {
+
+namespace context = boost::context::detail;
 
 // It runs on one thread only. Each fiber has its own floating-point modes, which start as those of
 // its creator.
@@ -19,12 +27,43 @@ class Fiber {
   int create(size_t stackSize, void (*body)(void*), void* argument);
 
   // Runs the body until it leaves or returns. Its return frees the stack.
-  void enter();
+  void enter() {
+    void* own = other_;
+    IF_ADDRESS_SANITIZER(void* frames; __sanitizer_start_switch_fiber(&frames, stack_, size_));
+    IF_THREAD_SANITIZER({
+      if (!sanitizer_.ownThread) sanitizer_.ownThread = __tsan_create_fiber(0);
+      sanitizer_.hostThread = __tsan_get_current_fiber();
+      __tsan_switch_to_fiber(sanitizer_.ownThread, 0);
+    });
+    other_ = context::jump_fcontext(own, this).fctx;
+    IF_ADDRESS_SANITIZER(__sanitizer_finish_switch_fiber(frames, nullptr, nullptr));
+    if (!body_) freeStack();
+  }
+
   // From inside: goes back to the caller of `enter`.
-  void leave();
+  void leave() {
+    void* frames = nullptr;
+    context::transfer_t from = depart(&frames);
+    arrive(from, frames);
+  }
 
  private:
-  struct Switch;
+  static void start(context::transfer_t from);
+
+  // `frames` is where the address sanitizer keeps the fiber's locals meanwhile; null for good.
+  context::transfer_t depart([[maybe_unused]] void** frames) {
+    void* host = other_;
+    IF_ADDRESS_SANITIZER(
+        __sanitizer_start_switch_fiber(frames, sanitizer_.hostStack, sanitizer_.hostStackSize));
+    IF_THREAD_SANITIZER(__tsan_switch_to_fiber(sanitizer_.hostThread, 0));
+    return context::jump_fcontext(host, nullptr);
+  }
+
+  void arrive(context::transfer_t from, [[maybe_unused]] void* frames) {
+    IF_ADDRESS_SANITIZER(
+        __sanitizer_finish_switch_fiber(frames, &sanitizer_.hostStack, &sanitizer_.hostStackSize));
+    other_ = from.fctx;
+  }
 
   void freeStack();
 

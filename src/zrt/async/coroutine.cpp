@@ -124,7 +124,8 @@ bool zrtCoDestroy(zcoro* coroutine) {
   return true;
 }
 
-bool zrtCoResume(zcoro* coroutine) {
+// Flat, like the yield, to have as few returns after the switch as can be.
+[[gnu::flatten]] bool zrtCoResume(zcoro* coroutine) {
   if (!coroutine) return fail(ZERR_ARGUMENT);
   if (tRunning || !isAtRest(coroutine, ZCORO_SUSPENDED)) return fail(ZERR_STATE);
   if (coroutine->scheduled) return resumeOutOfTurn(coroutine->scheduled);
@@ -132,7 +133,7 @@ bool zrtCoResume(zcoro* coroutine) {
   return true;
 }
 
-zwaitresult zrtCoYield() {
+[[gnu::flatten]] zwaitresult zrtCoYield() {
   zcoro* coroutine = yieldableCoroutine();
   if (!coroutine) return ZWAIT_ERROR;
   suspend(coroutine);

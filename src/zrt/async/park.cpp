@@ -29,7 +29,8 @@ Scheduled* parkableCoroutine() { return yieldableCoroutine() ? runningScheduled(
 
 zwaitresult park(Scheduled* self, zdeadline deadline) {
   if (zrtDeadlineExpired(deadline)) return ZWAIT_TIMEOUT;
-  if (deadline != ZRT_DEADLINE_NEVER) self->scheduler->timers.pushReserved(self, deadline);
+  self->deadline = deadline;
+  if (deadline != ZRT_DEADLINE_NEVER) self->scheduler->timers.pushReserved(self);
   self->parked = true;
   suspend(&self->coroutine);
   return self->parkResult;
@@ -52,7 +53,7 @@ bool mayJoin(const Scheduled* self, const Scheduled* target) {
 
 void endPark(Scheduled* parked, zwaitresult result) {
   zcosched* scheduler = parked->scheduler;
-  if (scheduler->timers.contains(parked)) scheduler->timers.remove(parked);
+  if (parked->deadline != ZRT_DEADLINE_NEVER) scheduler->timers.remove(parked);
   stopJoining(parked);
   parked->parked = false;
   parked->parkResult = result;
@@ -64,8 +65,8 @@ void endDueParks(zcosched* scheduler) {
     if (!woken->parked) continue;
     if (auto result = takeWakeUp(woken)) endPark(woken, *result);
   }
-  if (scheduler->timers.empty()) return;
-  for (uint64 now = zrtClock(); scheduler->timers.earliest() <= now;) {
+  if (!scheduler->timers.top()) return;
+  for (uint64 now = zrtClock(); scheduler->nextDeadline() <= now;) {
     Scheduled* due = scheduler->timers.top();
     endPark(due, takeWakeUp(due).value_or(ZWAIT_TIMEOUT));
   }

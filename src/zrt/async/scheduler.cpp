@@ -74,7 +74,7 @@ zwaitresult prepareTurn(zcosched* scheduler, zdeadline deadline) {
     if (posted || !scheduler->ready.empty()) return ZWAIT_OK;
     if (scheduler->alive.empty()) return ZWAIT_CLOSED;
     if (zrtDeadlineExpired(deadline)) return ZWAIT_TIMEOUT;
-    scheduler->signal.wait(scheduler->mutex, std::min(deadline, scheduler->timers.earliest()));
+    scheduler->signal.wait(scheduler->mutex, std::min(deadline, scheduler->nextDeadline()));
   }
 }
 

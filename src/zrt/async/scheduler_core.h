@@ -10,7 +10,7 @@
 
 #include "zrt/async/coroutine.h"
 #include "zrt/async/scheduler.h"
-#include "zrt/core/deadline_heap.h"
+#include "zrt/core/indexed_heap.h"
 #include "zrt/core/linked_list.h"
 #include "zrt/core/lock.h"
 
@@ -25,7 +25,8 @@ struct Scheduled {
 
   bool parked = false;
   zwaitresult parkResult = ZWAIT_OK;
-  HeapEntry timer;
+  zdeadline deadline = ZRT_DEADLINE_NEVER;  // Of its park.
+  size_t timerPosition = 0;
   Scheduled* joinTarget = nullptr;
   LinkedList<Scheduled, &Scheduled::joining> joiners;
 
@@ -34,6 +35,10 @@ struct Scheduled {
   bool woken = false;
   bool nudged = false;
 };
+
+inline bool wakesFirst(const Scheduled* left, const Scheduled* right) {
+  return left->deadline < right->deadline;
+}
 
 struct Post {
   zcoschedpostproc procedure;
@@ -59,7 +64,7 @@ struct zcosched {
   std::atomic<size_t> aliveCount = 0;
   zrt::LinkedList<Scheduled, &Scheduled::turn> ready;
   // Has room for every coroutine alive, so that parking needs no memory.
-  zrt::DeadlineHeap<Scheduled, &Scheduled::timer> timers;
+  zrt::IndexedHeap<Scheduled, &Scheduled::timerPosition, zrt::wakesFirst> timers;
   bool stepping = false;
 
   zrt::Mutex mutex;
@@ -68,4 +73,8 @@ struct zcosched {
   zrt::LinkedList<zrt::Post, &zrt::Post::link> posts;
   size_t postCount = 0;
   bool closed = false;  // Written only by the scheduler's thread, which reads it freely.
+
+  zdeadline nextDeadline() const {
+    return timers.top() ? timers.top()->deadline : ZRT_DEADLINE_NEVER;
+  }
 };
