@@ -108,6 +108,22 @@ typedef struct CVN_StreamConn {
   ztlsstream* tls;
 } CVN_StreamConn;
 
+/* ---- The script's surroundings ---- */
+
+/* The directory of the server's executable, which relative paths in its configuration start at. */
+ZRT_API cstr cvnAppPath(void);
+
+/* A compiler (libtcc.h) set up like the one that compiled the script: it compiles into memory,
+ * finds these headers and knows every function that a script may call. Destroying it ends its code.
+ */
+typedef struct TCCState TCCState;
+ZRT_API TCCState* cvnCreateTCC(void);
+ZRT_API void cvnDestroyTCC(TCCState* pState);
+
+/* Inside ServiceInit: the value that the script before handed over in its ServiceSwap, once. The
+ * caller releases it. NULL when there is none. */
+ZRT_API zvalue* cvnSwapTake(CVN_HostInfo* pHost);
+
 /* ---- Entry points ---- */
 
 #define CVN_SYM_SERVICE_INIT "ServiceInit"

@@ -3,6 +3,7 @@
 #include <dirent.h>
 #include <fcntl.h>
 #include <linux/openat2.h>
+#include <sys/mman.h>
 #include <sys/stat.h>
 #include <sys/syscall.h>
 #include <sys/sysmacros.h>
@@ -122,6 +123,24 @@ int openBeneath(Place place, Descriptor* file) {
 
 int openAnchor(Place place, bool follow, Descriptor* directory) {
   return openWith(place, O_PATH | O_DIRECTORY | (follow ? 0 : O_NOFOLLOW), 0, directory);
+}
+
+int openMemoryFile(zbytesview content, Descriptor* file) {
+  int code = attempt([] { return memfd_create("zrt", MFD_CLOEXEC); }, file);
+  for (size_t total = 0, done = 0; !code && total < content.Size; total += done) {
+    code = writeFile(file->get(), total, content.Data + total, content.Size - total, &done);
+  }
+  return code;
+}
+
+int openNative(const char* path, int nativeFlags, uint32 mode, Descriptor* file) {
+  return openWith(path, nativeFlags, mode, file);
+}
+
+bool opensForWriting(int nativeFlags) { return (nativeFlags & O_ACCMODE) != O_RDONLY; }
+
+bool needsMode(int nativeFlags) {
+  return nativeFlags & O_CREAT || (nativeFlags & O_TMPFILE) == O_TMPFILE;
 }
 
 int readFile(int file, int64 offset, void* buffer, size_t size, size_t* done) {

@@ -31,6 +31,14 @@ int openBeneath(Place place, Descriptor* file);
 // Opens a directory only as the start of other places, which needs no permission to list it.
 int openAnchor(Place place, bool follow, Descriptor* directory);
 
+// A nameless file in memory that holds a copy of `content`, with its cursor at the start.
+int openMemoryFile(zbytesview content, Descriptor* file);
+
+// For C code that brings the system's own open flags.
+int openNative(const char* path, int nativeFlags, uint32 mode, Descriptor* file);
+bool opensForWriting(int nativeFlags);
+bool needsMode(int nativeFlags);
+
 // One transfer each. An offset of kAtCursor uses and moves the file's cursor.
 constexpr int64 kAtCursor = -1;
 int readFile(int file, int64 offset, void* buffer, size_t size, size_t* done);

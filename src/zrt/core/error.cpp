@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "platform/system_error.h"
+#include "zrt/core/linked_list.h"
 #include "zrt/core/lock.h"
 #include "zrt/core/ownership.h"
 
@@ -60,27 +61,39 @@ bool isErrorKind(int kind) { return kind >= ZERR_ARGUMENT && kind <= ZERR_INTERN
 bool isCounted(const zerror* error) { return error && !(error->Flags & kStatic); }
 const zerror& fields(const zerror* error) { return error ? *error : gStaticErrors[ZERR_NONE]; }
 
+struct HandlerCall {
+  zerrorhandler procedure;
+  Link<HandlerCall> link;
+};
+
 struct Handler {
   Mutex mutex;  // Keeps the pair together; without a procedure nobody needs to take it.
   std::atomic<zerrorhandler> procedure;
   ptr data = nullptr;
+  LinkedList<HandlerCall, &HandlerCall::link> calls;  // Those under way.
+  Condition callEnded;
 };
 constinit Handler gHandler;
 
 void callHandler(const zerror* error) {
   FiberLocal& local = fiberLocal();
   if (!gHandler.procedure.load(std::memory_order_relaxed) || local.inErrorHandler) return;
-  gHandler.mutex.lock();
-  zerrorhandler procedure = gHandler.procedure.load(std::memory_order_relaxed);
+  Lock lock(gHandler.mutex);
+  HandlerCall call{gHandler.procedure.load(std::memory_order_relaxed)};
   ptr data = gHandler.data;
-  gHandler.mutex.unlock();
-  if (!procedure) return;
+  if (!call.procedure) return;
 
-  IsolateError isolated;
-  currentErrorSlot() = zrtErrorRef(error);
-  local.inErrorHandler = true;
-  procedure(error, data);
-  local.inErrorHandler = false;
+  gHandler.calls.pushBack(&call);
+  {
+    Unlock unlocked(gHandler.mutex);
+    IsolateError isolated;
+    currentErrorSlot() = zrtErrorRef(error);
+    local.inErrorHandler = true;
+    call.procedure(error, data);
+    local.inErrorHandler = false;
+  }
+  gHandler.calls.remove(&call);
+  gHandler.callEnded.notifyAll();
 }
 
 }  // namespace
@@ -105,6 +118,20 @@ Failed fail(const zerrordesc& description) {
 void panic(const char* message) {
   std::fprintf(stderr, "zrt: %s\n", message);
   std::abort();
+}
+
+void dropErrorHandlerIn(const void* code, size_t size) {
+  auto inside = [&](zerrorhandler procedure) {
+    return reinterpret_cast<uintptr_t>(procedure) - reinterpret_cast<uintptr_t>(code) < size;
+  };
+  Lock lock(gHandler.mutex);
+  if (inside(gHandler.procedure)) gHandler.procedure = nullptr;
+  gHandler.callEnded.waitUntil(gHandler.mutex, ZRT_DEADLINE_NEVER, [&] {
+    for (HandlerCall* call : gHandler.calls) {
+      if (inside(call->procedure)) return false;
+    }
+    return true;
+  });
 }
 
 Failed ErrorDomain::fail(zerrkind kind, int32 code, cstr operation, cstr message, cstr data) const {

@@ -46,6 +46,10 @@ zerror* staticError(zerrkind kind);
 // Ends the process over a broken internal contract.
 [[noreturn, gnu::cold]] void panic(const char* message);
 
+// For code that is about to be unloaded: removes the error handler if it lies in that memory, and
+// waits for the calls into it that other threads have under way.
+void dropErrorHandlerIn(const void* code, size_t size);
+
 // A module's errors: `constexpr ErrorDomain kErrors{"zrt.json"};`
 struct ErrorDomain {
   const char* name;

@@ -1,0 +1,82 @@
+# The server: a library of everything under src/server, and the executable cvn.
+set(generated ${PROJECT_BINARY_DIR}/generated)
+file(MAKE_DIRECTORY ${generated})
+
+collect_sources(server_sources src/server)
+add_library(server STATIC ${server_sources})
+target_include_directories(server PUBLIC sdk)
+
+# link_statically(<library>...), so that the executable needs nothing but the C library.
+function(link_statically)
+  foreach(name ${ARGN})
+    find_library(STATIC_${name} lib${name}.a REQUIRED)
+    target_link_libraries(server PUBLIC ${STATIC_${name}})
+  endforeach()
+endfunction()
+
+# add_extension(<name> MACROS … HEADERS … [LIBRARIES …] [LEAVE_OUT …]): offers a library to scripts.
+# They get its headers, the macros defined as 1, and every function that the headers declare except
+# those whose names begin with a word of LEAVE_OUT. The order of the calls is that of the registry.
+function(add_extension name)
+  cmake_parse_arguments(PARSE_ARGV 1 its "" "" "MACROS;HEADERS;LIBRARIES;LEAVE_OUT")
+  link_statically(${its_LIBRARIES})
+  string(JOIN "," entry ${its_MACROS} : ${its_HEADERS} : ${its_LEAVE_OUT})
+  set(extensions ${extensions} ${name}:${entry} PARENT_SCOPE)
+  set(extension_headers ${extension_headers} ${its_HEADERS} PARENT_SCOPE)
+endfunction()
+
+target_link_libraries(server PUBLIC zrt)
+link_statically(lzma)
+
+add_extension(sqlite
+  MACROS CVN_USE_SQLITE
+  HEADERS /usr/include/sqlite3.h
+  LIBRARIES sqlite3
+  # What only some builds of SQLite have.
+  LEAVE_OUT sqlite3_activate_ sqlite3_column_database_name sqlite3_column_origin_name
+            sqlite3_column_table_name sqlite3_mutex_held sqlite3_mutex_notheld
+            sqlite3_normalized_sql sqlite3_preupdate_ sqlite3_rtree_ sqlite3_snapshot_
+            sqlite3_stmt_scanstatus sqlite3_unlock_notify sqlite3_win32_)
+
+# Scripts find the C library's functions in the running process, so libm has to be there as well.
+target_link_libraries(server PUBLIC -Wl,--push-state,--no-as-needed,-lm,--pop-state)
+
+# Fuzzers compile no scripts, and the table of exports would pull in the whole runtime.
+if(NOT VARIANT STREQUAL fuzz)
+  # libtcc as one object that opens its files through tcc_vfs_open and hides all but its interface:
+  # it has globals with names such as `file`, `next` and `load`.
+  find_library(STATIC_tcc libtcc.a REQUIRED)
+  add_custom_command(
+    OUTPUT ${generated}/libtcc.o
+    COMMAND ${CMAKE_LINKER} -r --whole-archive ${STATIC_tcc} -o ${generated}/libtcc.o
+    COMMAND ${CMAKE_OBJCOPY} --redefine-sym open=tcc_vfs_open --wildcard
+            --keep-global-symbol=tcc_* ${generated}/libtcc.o
+    DEPENDS ${STATIC_tcc}
+    VERBATIM)
+
+  file(GLOB public_headers CONFIGURE_DEPENDS include/zrt/*.h sdk/*.h)
+  set(generator ${PROJECT_SOURCE_DIR}/tools/script_sdk.py)
+  add_custom_command(
+    OUTPUT ${generated}/built_in.c
+    BYPRODUCTS ${generated}/archive.bin
+    COMMAND ${PYTHON} -B ${generator} ${generated} ${extensions}
+    DEPENDS ${generator} ${public_headers} ${extension_headers} ${STATIC_tcc}
+    COMMENT "Generating the headers and symbols for scripts"
+    VERBATIM)
+  target_sources(server PRIVATE ${generated}/libtcc.o ${generated}/built_in.c)
+  set_source_files_properties(${generated}/built_in.c PROPERTIES
+    OBJECT_DEPENDS ${generated}/archive.bin)
+
+  if(EXISTS ${PROJECT_SOURCE_DIR}/src/main.cpp)
+    add_executable(cvn src/main.cpp)
+    target_link_libraries(cvn server -static-libstdc++ -static-libgcc)
+    add_dependencies(tests cvn)
+  endif()
+endif()
+
+file(GLOB server_folders CONFIGURE_DEPENDS LIST_DIRECTORIES true src/server/* src/main.cpp tests)
+foreach(folder ${server_folders})
+  if(IS_DIRECTORY ${folder})
+    add_folder_tests(${folder} server)
+  endif()
+endforeach()

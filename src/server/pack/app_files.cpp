@@ -1,0 +1,65 @@
+#include "server/pack/app_files.h"
+
+#include <cstring>
+
+#include "zrt/core/concat.h"
+#include "zrt/core/view.h"
+#include "zrt/file/path.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+
+Pack* gAppPack;
+
+struct AppDirectory {
+  AppDirectory() {
+    std::string_view parent = asText(kNativePaths.parse(platform::executablePath()).Parent);
+    parent.copy(path, parent.size());
+  }
+  platform::PathBuffer path = ".";
+};
+
+}  // namespace
+
+bool loadAppPack(cstr executable) {
+  unloadAppPack();
+  return (gAppPack = Pack::open(executable).release());
+}
+
+void unloadAppPack() { destroy(std::exchange(gAppPack, nullptr)); }
+
+const Pack* appPack() { return gAppPack; }
+
+Owned<char> resolveAppPath(cstr path) {
+  return zrtPathIsAbs(path) ? concat({path}) : Owned<char>(zrtPathJoin(cvnAppPath(), path));
+}
+
+std::optional<std::string_view> pathBelow(std::string_view directory, std::string_view path) {
+  if (directory.ends_with('/')) directory.remove_suffix(1);  // As the file system's root does.
+  if (path == directory) return "";
+  if (!path.starts_with(directory) || path[directory.size()] != '/') return std::nullopt;
+  return path.substr(directory.size() + 1);
+}
+
+AppFile readAppFile(cstr path) {
+  IsolateError isolated;
+  Owned<char> resolved = isPath(path) ? resolveAppPath(path) : nullptr;
+  if (!resolved) return {};
+  size_t size;
+  if (bytes data = zrtFileReadAll(resolved.get(), &size)) return {{data, size}, Owned<uint8>(data)};
+
+  std::optional name = pathBelow(cvnAppPath(), resolved.get());
+  if (!gAppPack || !name) return {};
+  // The name is a view of this text, and no packed name has a backslash.
+  std::replace(resolved.get(), resolved.get() + std::strlen(resolved.get()), '\\', '/');
+  return {gAppPack->read(*name)};
+}
+
+}  // namespace cvn
+
+cstr cvnAppPath() {
+  static const cvn::AppDirectory directory;
+  return directory.path;
+}

@@ -1,0 +1,15 @@
+// The compression of app packs and of the built-in archive: five bytes of LZMA1 properties, then
+// the raw stream. Its decoded size is kept elsewhere.
+#pragma once
+
+#include "zrt/core/owned.h"
+
+namespace cvn {
+
+// Null unless all of `stored` decodes to exactly `size` bytes.
+zrt::Owned<uint8> decompress(zbytesview stored, size_t size);
+
+// The CRC-32 of zlib. `before` is that of the bytes that precede `data`.
+uint32 checksum(zbytesview data, uint32 before = 0);
+
+}  // namespace cvn

@@ -1,0 +1,96 @@
+// Scripts link against the running program: the runtime, the server and the extensions are handed
+// to the compiler by address, and it looks the C library's names up in the process itself.
+#include "server/script/compiler.h"
+
+#include <cxxabi.h>
+
+#include <cstdio>
+
+#include "server/pack/app_files.h"
+#include "server/script/built_in.h"
+#include "zrt/core/concat.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+
+constexpr size_t kLongestListItem = 1022;
+
+// The C library leaves these three to each program and shared library, so that it can tell whose
+// handlers to run or drop when one is unloaded. The state stands for the library here.
+constexpr cstr kExitHandlers = R"(
+  #define WEAK __attribute__((weak))
+  typedef void (*Handler)(void);
+  extern char __cvn_state[];
+  int __cxa_atexit(Handler, void*, void*);
+  int __cxa_at_quick_exit(Handler, void*);
+  int __register_atfork(Handler, Handler, Handler, void*);
+  WEAK int atexit(Handler h) { return __cxa_atexit(h, 0, __cvn_state); }
+  WEAK int at_quick_exit(Handler h) { return __cxa_at_quick_exit(h, __cvn_state); }
+  WEAK int pthread_atfork(Handler prepare, Handler parent, Handler child) {
+    return __register_atfork(prepare, parent, child, __cvn_state);
+  }
+)";
+
+void printDiagnostic(void* stream, cstr message) {
+  std::fprintf(static_cast<FILE*>(stream), "[tcc] %s\n", message);
+}
+
+int addIncludeDirectory(TCCState* compiler, cstr directory) {
+  return tcc_add_include_path(compiler, directory) | tcc_add_sysinclude_path(compiler, directory);
+}
+
+bool addDirectories(TCCState* compiler, cstr list, int (*add)(TCCState*, cstr)) {
+  for (std::string_view rest = list ? list : "", item; !(item = takeListItem(rest)).empty();) {
+    Owned<char> directory = item.size() <= kLongestListItem ? concat({item}) : nullptr;
+    if (!directory || !(directory = resolveAppPath(directory.get()))) return false;
+    if (zrtDirExists(directory.get()) && add(compiler, directory.get()) < 0) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+std::string_view takeListItem(std::string_view& list) {
+  list.remove_prefix(std::min(list.find_first_not_of("; "), list.size()));
+  std::string_view item = list.substr(0, list.find(';'));
+  list.remove_prefix(item.size());
+  return item.substr(0, item.find_last_not_of(' ') + 1);
+}
+
+bool addIncludeDirectories(TCCState* compiler, cstr list) {
+  return addDirectories(compiler, list, addIncludeDirectory);
+}
+
+bool addLibraryDirectories(TCCState* compiler, cstr list) {
+  return addDirectories(compiler, list, tcc_add_library_path);
+}
+
+}  // namespace cvn
+
+using namespace cvn;
+
+TCCState* cvnCreateTCC() {
+  TCCState* compiler = tcc_new();
+  if (!compiler) return nullptr;
+  tcc_set_error_func(compiler, stderr, printDiagnostic);
+  tcc_set_lib_path(compiler, "/tcc/lib");
+  tcc_add_library_path(compiler, "/tcc/lib");
+  addIncludeDirectory(compiler, "/tcc/include");
+  addIncludeDirectory(compiler, "/cvn");
+  tcc_set_output_type(compiler, TCC_OUTPUT_MEMORY);  // Adds the machine's own directories.
+  tcc_add_sysinclude_path(compiler, "/tcc/include_linux");
+
+  for (auto [name, address] : cvnBuiltInSymbols) tcc_add_symbol(compiler, name, address);
+  tcc_add_symbol(compiler, "__cvn_state", compiler);
+  tcc_compile_string(compiler, kExitHandlers);
+  for (cstr macro : cvnBuiltInMacros) tcc_define_symbol(compiler, macro, "1");
+  return compiler;
+}
+
+void cvnDestroyTCC(TCCState* compiler) {
+  if (!compiler) return;
+  abi::__cxa_finalize(compiler);
+  tcc_delete(compiler);
+}

@@ -1,0 +1,105 @@
+// From a host's settings to its compiled script, with a line on the console for each outcome.
+#include <cinttypes>
+#include <cstdarg>
+#include <cstdio>
+
+#include "server/script/script.h"
+#include "server/script/vfs.h"
+#include "zrt/core/concat.h"
+#include "zrt/environment.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+using std::string_view;
+
+// Where the compiler sees the C sources of the app pack.
+constexpr cstr kSite = "/cvn/site";
+
+bool isSource(string_view name) {
+  auto has = [&](string_view ending) { return name.ends_with(ending) && name != ending; };
+  return has(".h") || has(".c") || has(".inc");
+}
+
+// Each load mounts them again, over those of the load before.
+void mountPackedSources(const Pack& pack, cstr includeList) {
+  static constinit std::atomic<int> mounted;
+  bool debug = Owned<char>(zrtEnvGet("CVN_VFS_DEBUG")) != nullptr;
+  if (debug) {
+    std::printf("[vfs] script mount block: %zu entries, devinc=%s\n", pack.entries().size(),
+                includeList ? includeList : "(null)");
+  }
+  for (const Pack::Entry& entry : pack.entries()) {
+    zbytesview content = isSource(entry.name) ? pack.read(entry) : zbytesview{};
+    Owned<char> path = content.Data ? concat({kSite, "/", entry.name}) : nullptr;
+    if (path) mounted += tcc_vfs_mount_memory(path.get(), content.Data, content.Size);
+  }
+  if (debug) std::printf("[vfs] mounted %d source entries under %s\n", mounted.load(), kSite);
+}
+
+// Adds the packed twin of a directory in the application directory.
+void addPackedDirectory(TCCState* compiler, string_view directory) {
+  std::optional name = directory.starts_with('/') ? pathBelow(cvnAppPath(), directory) : directory;
+  if (Owned<char> path = name ? concat({kSite, "/", *name}) : nullptr) {
+    tcc_add_include_path(compiler, path.get());
+  }
+}
+
+Compiler createCompiler(const CVN_HostInfo& host, cstr path) {
+  Compiler compiler(cvnCreateTCC());
+  Owned<char> folder(zrtPathParent(path));
+  if (!compiler || !folder || !addIncludeDirectories(compiler.get(), host.DevInc) ||
+      !addLibraryDirectories(compiler.get(), host.DevLib)) {
+    return nullptr;
+  }
+  if (appPack()) {
+    mountPackedSources(*appPack(), host.DevInc);
+    tcc_add_include_path(compiler.get(), kSite);
+    for (string_view rest = host.DevInc ? host.DevInc : "", item;
+         !(item = takeListItem(rest)).empty();) {
+      addPackedDirectory(compiler.get(), item);
+    }
+  }
+  if (*folder) tcc_add_include_path(compiler.get(), folder.get());
+  if (appPack()) addPackedDirectory(compiler.get(), folder.get());
+  return compiler;
+}
+
+[[gnu::format(printf, 1, 2)]] ScriptRef failLoad(cstr format, ...) {
+  va_list arguments;
+  va_start(arguments, format);
+  std::vprintf(format, arguments);
+  va_end(arguments);
+  return nullptr;
+}
+
+}  // namespace
+
+ScriptRef loadScript(CVN_HostInfo* host) { return loadScript(host, readAppFile(host->DevFile)); }
+
+ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source) {
+  Owned<char> resolved = host->DevFile ? resolveAppPath(host->DevFile) : nullptr;
+  cstr path = resolved.get();
+  if (!path) return nullptr;
+  if (!source) return failLoad("[cvn] script read failed: %s\n", path);
+  Compiler compiler = createCompiler(*host, path);
+  if (!compiler) return failLoad("[cvn] tcc create failed\n");
+
+  char mount[128];
+  std::snprintf(mount, sizeof mount, "/cvn/script/%p.c", static_cast<void*>(compiler.get()));
+  if (!tcc_vfs_mount_memory(mount, source.content.Data, source.content.Size)) {
+    return failLoad("[cvn] script vfs mount failed\n");
+  }
+  bool compiled = tcc_add_file(compiler.get(), mount) >= 0;
+  tcc_vfs_unmount(mount);
+  if (!compiled) return failLoad("[cvn] script compile failed: %s\n", path);
+
+  ScriptRef script = Script::link(host, std::move(compiler));
+  if (!script) return failLoad("[cvn] script relocate failed: %s\n", path);
+  std::printf("[cvn] script loaded: %s (%.1f KB gen %" PRIu64 ")\n", path,
+              source.content.Size / 1024.0, script->number);
+  return script;
+}
+
+}  // namespace cvn
