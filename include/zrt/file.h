@@ -6,6 +6,7 @@
 #ifndef ZRT_FILE_H
 #define ZRT_FILE_H
 
+#include "zrt/charset.h"
 #include "zrt/path.h"
 #include "zrt/time.h"
 
@@ -176,6 +177,17 @@ ZRT_API bool zrtFileWriteAllFlags(cstr sPath, zbytesview tData, uint32 iFlags);
  * process or the machine stops. A replaced file keeps its mode and, where permitted, its owner. The
  * data goes through ".zrt-write-<16 digits>.tmp" beside it, which only a crash leaves behind. */
 ZRT_API bool zrtFileWriteAtomic(cstr sPath, zbytesview tData);
+
+/* The content as UTF-8 without a byte-order mark. ZENCODING_UNKNOWN goes by the mark or guesses;
+ * a mark that contradicts a given encoding is an error. The limit counts the file's bytes. */
+ZRT_API str zrtFileReadText(cstr sPath, zencoding eEncoding, zutfpolicy ePolicy, size_t* pSize);
+ZRT_API str zrtFileReadTextLimit(cstr sPath, zencoding eEncoding, zutfpolicy ePolicy, size_t iLimit,
+                                 size_t* pSize);
+/* zrtFileWriteAll and zrtFileWriteAtomic of UTF-8 text, stored in the given encoding. */
+ZRT_API bool zrtFileWriteText(cstr sPath, zstrview tText, zencoding eEncoding, zutfpolicy ePolicy,
+                              bool bWriteBom);
+ZRT_API bool zrtFileWriteTextAtomic(cstr sPath, zstrview tText, zencoding eEncoding,
+                                    zutfpolicy ePolicy, bool bWriteBom);
 
 /* Source and target must be regular files, not links. The target appears whole or not at all. A
  * copy has the source's mode less the umask, and new times; a move keeps both, and works across
