@@ -1,0 +1,122 @@
+#include "server/pack/pack.h"
+
+#include <functional>
+#include <future>
+
+#include "server/pack/app_files.h"
+#include "server/pack/test_pack.h"
+#include "testing/test.h"
+
+namespace cvn {
+namespace {
+
+using std::string;
+using test::PackBuilder;
+
+string textOf(zbytesview content) { return content.Data ? string(zrt::asText(content)) : "(none)"; }
+
+class AppPack : public testing::Test {
+ protected:
+  AppPack() { site.add("a/app.js", script, true).add("a/empty", "").add("cvn.json", "{}"); }
+
+  zrt::Owned<Pack> open(const string& file) { return Pack::open(dir.write("app", file).c_str()); }
+  zrt::Owned<Pack> open() { return open(site.appendTo("program")); }
+
+  zrt::test::TempDir dir;
+  string script = string(100'000, 'x') + "end";
+  PackBuilder site;
+};
+
+TEST_F(AppPack, FindsAndReadsEntries) {
+  auto pack = open();
+  ASSERT_TRUE(pack);
+  EXPECT_EQ(pack->entries().size(), 3u);
+  EXPECT_EQ(textOf(pack->read("/a//app.js/")), script);
+  EXPECT_EQ(textOf(pack->read("a/empty")), "");
+  for (string path : {"", "/", "a", "A/app.js", "a/../cvn.json", "./cvn.json", "a\\empty", "z"}) {
+    EXPECT_FALSE(pack->find(path)) << path;
+  }
+  EXPECT_FALSE(pack->find(string(5000, '/') + "cvn.json"));
+}
+
+TEST_F(AppPack, ConcurrentFirstReadsShareOneCopy) {
+  auto pack = open();
+  auto read = [&] { return pack->read("a/app.js").Data; };
+  auto other = std::async(std::launch::async, read);
+  cbytes mine = read();
+  EXPECT_EQ(mine, other.get());
+}
+
+TEST_F(AppPack, NoFlippedBitOrCutYieldsWrongContent) {
+  const string file = site.appendTo("p");
+  for (size_t at = 1; at < file.size() - 4; ++at) {  // Nothing covers the trailer's last field.
+    EXPECT_FALSE(open(file.substr(0, at)));
+    string damaged = file;
+    damaged[at] ^= 1 << at % 8;
+    auto pack = open(damaged);
+    bool inData = at >= 65 && at < 65 + site.entries[0].stored.size() + 2;
+    ASSERT_EQ(pack != nullptr, inData) << at;
+    if (!pack) continue;
+    string first = textOf(pack->read("a/app.js")), last = textOf(pack->read("cvn.json"));
+    EXPECT_TRUE((first == script && (last == "{}" || last == "(none)")) ||
+                (first == "(none)" && last == "{}"));
+  }
+  EXPECT_FALSE(zrtGetError());
+}
+
+TEST_F(AppPack, OneBadEntryRejectsThePack) {
+  using Entry = PackBuilder::Entry;
+  std::vector<std::function<void(Entry&)>> faults = {
+      [](Entry& e) { e.method = 2; },          [](Entry& e) { e.size = 3; },
+      [](Entry& e) { e.offset = 63; },         [](Entry& e) { e.offset += 1; },
+      [](Entry& e) { e.offset = UINT64_MAX; }, [](Entry& e) { e.method = 1, e.size = 1u << 31; }};
+  for (string name : {string("x\0y", 3), string(4097, 'x')}) {
+    faults.push_back([=](Entry& e) { e.name = name; });
+  }
+  for (cstr name : {"", "a/empty", "a/a", "x/./y", "x//y", "x/", "x\\y"}) {
+    faults.push_back([=](Entry& e) { e.name = name; });
+  }
+  for (auto& spoil : faults) {
+    PackBuilder bad = site;
+    spoil(bad.entries.back());
+    EXPECT_FALSE(open(bad.appendTo("program"))) << &spoil - faults.data();
+  }
+  EXPECT_FALSE(open(site.appendTo("")));
+  EXPECT_FALSE(open(PackBuilder().appendTo("program")));
+}
+
+TEST_F(AppPack, CompressedEntriesMustEndExactly) {
+  PackBuilder longer, shorter;
+  longer.add("f", script, true).entries[0].stored += "extra";
+  PackBuilder::Entry& cut = shorter.add("f", script, true).entries[0];
+  cut.crc = PackBuilder::crcOf(script.substr(0, cut.size = 500));
+  for (const PackBuilder& bad : {longer, shorter}) {
+    EXPECT_EQ(textOf(open(bad.appendTo("p"))->read("f")), "(none)");
+  }
+}
+
+TEST_F(AppPack, AppFilesComeFromDiskBeforeThePack) {
+  EXPECT_FALSE(loadAppPack());
+  site.add("pack_test", "the packed twin of this program");
+  ASSERT_TRUE(loadAppPack(dir.write("app", site.appendTo("program")).c_str()));
+  for (string path :
+       {string("a\\app.js"), string("./a/app.js"), cvnAppPath() + string("/a/app.js")}) {
+    AppFile file = readAppFile(path.c_str());
+    EXPECT_TRUE(file.fromPack() && textOf(file.content) == script) << path;
+  }
+  AppFile program = readAppFile("pack_test");
+  EXPECT_TRUE(program && !program.fromPack());
+  EXPECT_FALSE(readAppFile("/a/app.js") || readAppFile("") || readAppFile(nullptr));
+  unloadAppPack();
+  EXPECT_FALSE(readAppFile("a/app.js") || zrtGetError());
+}
+
+TEST(AppDirectory, MayBeTheRootOfTheFileSystem) {
+  EXPECT_EQ(pathBelow("/", "/site/main.c"), "site/main.c");
+  EXPECT_EQ(pathBelow("/srv", "/srv/main.c"), "main.c");
+  EXPECT_EQ(pathBelow("/srv", "/srv"), "");
+  EXPECT_FALSE(pathBelow("/srv", "/srv2/main.c"));
+}
+
+}  // namespace
+}  // namespace cvn

@@ -1,0 +1,134 @@
+"""What the public headers promise to scripts: every compiler takes them, every function in them can
+be called, and the script compiler lays their records out as the server's compiler does."""
+import re
+import subprocess
+import sys
+import tempfile
+import unittest
+from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
+
+BUILD = Path(sys.argv.pop())
+PROJECT = Path(__file__).resolve().parents[3]
+HEADERS = {str(path.relative_to(folder)): path
+           for folder in (PROJECT / "include", PROJECT / "sdk") for path in folder.rglob("*.h")}
+FLAGS = [f"-I{PROJECT}/include", f"-I{PROJECT}/sdk"]
+INCLUDE_ALL = "".join(f'#include "{name}"\n' for name in sorted(HEADERS))
+CODE = re.sub(r"/\*.*?\*/|^#.*?$", "", "".join(path.read_text() for path in HEADERS.values()),
+              flags=re.S | re.M)
+# Name and members of each record and enumeration that is defined in full.
+TYPES = {name: members for name, members in
+         re.findall(r"\b(?:struct|union|enum) (\w+) \{((?:[^{}]|\{[^{}]*\})*)\}", CODE)}
+
+
+def run(*command):
+    return subprocess.run(command, text=True, stdout=subprocess.PIPE, stderr=subprocess.STDOUT)
+
+
+class Contract(unittest.TestCase):
+    def setUp(self):
+        self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+
+    def output_of(self, *command):
+        result = run(*command)
+        if result.returncode == 77:
+            self.skipTest("changing the root directory is not permitted")
+        self.assertEqual(result.returncode, 0, result.stdout)
+        return result.stdout
+
+    def run_script(self, code, bare_machine=False):
+        """The lines that its ServiceInit prints. Warnings count as failures."""
+        (self.folder / "script.c").write_text(code)
+        arguments = ["/script.c", self.folder] if bare_machine else [self.folder / "script.c"]
+        first, *lines = self.output_of(BUILD / "script_probe", *arguments).splitlines()
+        self.assertIn("[cvn] script loaded", first)
+        return lines
+
+    def run_natively(self, code):
+        (self.folder / "native.c").write_text(code + "int main(void) { ServiceInit(0); }")
+        self.output_of("gcc", *FLAGS, self.folder / "native.c", "-o", self.folder / "native")
+        return self.output_of(self.folder / "native").splitlines()
+
+    def test_each_header_compiles_alone(self):
+        strict = ["-fsyntax-only", "-Wall", "-Wextra", "-Werror"]
+        compilers = [["tcc", "-Wall", "-Werror", "-c", "-o", "/dev/null"],
+                     ["gcc", "-std=c11", "-Wstrict-prototypes", *strict], ["g++", *strict]]
+        commands = []
+        for number, name in enumerate(HEADERS):
+            source = self.folder / f"{number}.c"
+            source.write_text(f'#include "{name}"\n' * 2)
+            commands += [[*compiler, *FLAGS, source] for compiler in compilers]
+        with ThreadPoolExecutor(4) as pool:
+            list(pool.map(lambda command: self.output_of(*command), commands))
+
+    def test_every_declared_function_links(self):
+        names = re.findall(r"\bZRT_API\b[^;(]*?\(?(\w+)\)?\(", CODE)
+        self.assertIn("zrtVersion", names)
+        table = "".join(f"(void*)&{name},\n" for name in names)
+        self.assertEqual([f"{len(names)}"], self.run_script(INCLUDE_ALL + f"""
+            void* all[] = {{{table}}};
+            void ServiceInit(CVN_HostInfo* host) {{
+              int found = 0;
+              for (int i = 0; i < sizeof all / sizeof *all; ++i) found += all[i] != NULL;
+              printf("%d\\n", found);
+            }}"""))
+
+    def test_both_compilers_agree_on_layouts(self):
+        prints = "".join(f'printf("{name} %zu %zu\\n", sizeof({name}), __alignof__({name}));\n'
+                         for name in TYPES)
+        code = INCLUDE_ALL + f"void ServiceInit(CVN_HostInfo* host) {{\n{prints}}}\n"
+        layouts = self.run_natively(code)
+        self.assertEqual(layouts, self.run_script(code))
+
+        # They disagree on the registers for a small record that mixes floats with other members.
+        for name, size, _ in map(str.split, layouts):
+            floats = {bool(re.match(r"\s*(double|float) ", member))
+                      for member in TYPES[name].split(";")[:-1]}
+            if int(size) <= 16 and floats == {True, False}:
+                self.assertNotRegex(CODE, rf"\b{name} (\w+[,)(]|\(\*)", "travels by value")
+
+    def test_scripts_need_nothing_from_the_machine(self):
+        self.assertEqual(["3 42 nested"], self.run_script(r"""
+            #define _GNU_SOURCE
+            #include <errno.h>
+            #include <fcntl.h>
+            #include <limits.h>
+            #include <math.h>
+            #include <netdb.h>
+            #include <pthread.h>
+            #include <signal.h>
+            #include <stdarg.h>
+            #include <stdio.h>
+            #include <stdlib.h>
+            #include <sys/stat.h>
+            #include <unistd.h>
+            #include <libtcc.h>
+            #include <sqlite3.h>
+            #include <zrt.h>
+            #include "cvnbase.h"
+            #if !CVN_USE_SQLITE || !ZRT_FEATURE_FILE || defined(zrtMalloc)
+            #error wrong macros
+            #endif
+
+            static int say(void* nothing, int count, char** values, char** names) {
+              return printf("%s ", values[0]) < 0;
+            }
+            static void sayRoot(int count, ...) {
+              va_list numbers;
+              va_start(numbers, count);
+              fprintf(stdout, "%g ", cbrt(va_arg(numbers, double)));
+            }
+            void ServiceInit(CVN_HostInfo* host) {
+              sayRoot(1, 27.0);
+              sqlite3* database;
+              sqlite3_open(":memory:", &database);
+              sqlite3_exec(database, "select 6 * 7", say, NULL, NULL);
+              TCCState* inner = cvnCreateTCC();
+              tcc_compile_string(inner, "#include <stdio.h>\nvoid go(void) { puts(\"nested\"); }");
+              tcc_relocate(inner, TCC_RELOCATE_AUTO);
+              ((void (*)(void))tcc_get_symbol(inner, "go"))();
+              cvnDestroyTCC(inner);
+            }""", bare_machine=True))
+
+
+unittest.main()

@@ -1,0 +1,175 @@
+#include "server/script/script.h"
+
+#include <thread>
+
+#include "server/pack/test_pack.h"
+#include "server/script/vfs.h"
+#include "testing/test.h"
+
+namespace cvn {
+namespace {
+
+using std::string;
+
+class ScriptHost : public testing::Test {
+ protected:
+  // Scripts note what happens to them in the text that stands in for the host's path.
+  ScriptRef load(const string& code) {
+    path = dir.write("main.c", R"(
+      #include <stdlib.h>
+      #include <string.h>
+      #include "cvnbase.h"
+      #define NOTE(host, text) strcat((char*)(host)->Path, text)
+    )" + code);
+    host.DevFile = path.c_str();
+    return load();
+  }
+
+  ScriptRef load() {
+    testing::internal::CaptureStdout();
+    testing::internal::CaptureStderr();
+    ScriptRef script = loadScript(&host);
+    printed = testing::internal::GetCapturedStderr();
+    printed += testing::internal::GetCapturedStdout();
+    return script;
+  }
+
+  bool hasPrinted(const string& text) const { return printed.find(text) != string::npos; }
+
+  zrt::test::TempDir dir;
+  string path, printed;
+  char notes[256] = {};
+  CVN_HostInfo host{.Path = notes};
+};
+
+constexpr cstr kLifeCycle = R"(
+  static CVN_HostInfo* mine;
+  static void atEnd(void) { NOTE(mine, "exit "); }
+  void ServiceInit(CVN_HostInfo* host) { NOTE(mine = host, "init "); atexit(atEnd); }
+  void ServiceUnit(CVN_HostInfo* host) { NOTE(host, "unit "); }
+  CVN_RequestResult RequestProc(CVN_HttpReq* request) { return CVN_TAKEOVER; }
+)";
+
+TEST_F(ScriptHost, CodeLivesUntilTheLastReferenceGoes) {
+  ScriptRef script = load(kLifeCycle);
+  ASSERT_TRUE(script) << printed;
+  EXPECT_EQ(printed, "[cvn] script loaded: " + path + " (0.4 KB gen " +
+                         std::to_string(script->number) + ")\n");
+  EXPECT_FALSE(script->entries.WsClose || retainScript(&host));
+  script->initialize();
+  publishScript(&host, std::move(script));
+
+  ScriptRef request = retainScript(&host);
+  request->retire();
+  EXPECT_FALSE(retainScript(&host));
+  publishScript(&host, nullptr);
+  EXPECT_EQ(request->call(request->entries.RequestProc, nullptr), CVN_TAKEOVER);
+  EXPECT_STREQ(notes, "init ");
+  request.reset();
+  EXPECT_STREQ(notes, "init unit exit ");
+}
+
+TEST_F(ScriptHost, UnitRunsOnceAndOnlyAfterInit) {
+  ScriptRef discarded = load(kLifeCycle), script = load();
+  EXPECT_EQ(script->number, discarded->number + 1);
+  discarded->call([&] {
+    script->initialize();
+    EXPECT_EQ(Script::running(), discarded.get());
+  });
+  EXPECT_FALSE(Script::running());
+  discarded.reset();
+  script->finish();
+  script.reset();
+  EXPECT_STREQ(notes, "init unit exit ");
+}
+
+TEST_F(ScriptHost, HandsAValueToItsSuccessor) {
+  ScriptRef old = load(R"(
+    bool ServiceSwap(CVN_HostInfo* host, zvalue** value) { return *value = zrtValueArray(); }
+    void ServiceInit(CVN_HostInfo* host) {
+      zvalue* value = cvnSwapTake(NULL) ? NULL : cvnSwapTake(host);
+      NOTE(host, value && !cvnSwapTake(host) ? "once " : "none ");
+      zrtValueRelease(value);
+    })");
+  ASSERT_TRUE(old) << printed;
+  old->initialize();
+  load()->initialize(old.get());
+  load("")->initialize(old.get());  // Leaves the value to the server.
+  EXPECT_STREQ(notes, "none once ");
+}
+
+TEST_F(ScriptHost, ReplacingScriptsUnderLoadNeverRunsDeletedCode) {
+  constexpr cstr kCode = R"(
+    static void onError(const zerror* error, ptr data) { for (volatile int i = 0; i < 999;) ++i; }
+    void ServiceInit(CVN_HostInfo* host) { zrtSetErrorHandler(onError, NULL); }
+    CVN_RequestResult RequestProc(CVN_HttpReq* request) { return CVN_FALLBACK; })";
+  auto serve = [&](std::stop_token stop) {
+    while (!stop.stop_requested()) {
+      zrtSetErrorKind(ZERR_IO);
+      if (ScriptRef script = retainScript(&host)) {
+        ASSERT_EQ(script->call(script->entries.RequestProc, nullptr), CVN_FALLBACK);
+      }
+    }
+  };
+  std::jthread workers[] = {std::jthread(serve), std::jthread(serve)};
+  for (size_t round = zrt::test::rounds(30, 2000); round--;) {
+    ScriptRef script = load(kCode);
+    script->initialize();
+    publishScript(&host, std::move(script));
+  }
+  publishScript(&host, nullptr);
+  for (std::jthread& worker : workers) worker = {};
+  zrtSetErrorKind(ZERR_IO);  // The handler has gone with its script.
+  zrtClearError();
+}
+
+TEST_F(ScriptHost, SaysWhyALoadFailed) {
+  EXPECT_FALSE(load());
+  EXPECT_EQ(printed, "");
+  EXPECT_FALSE(load("int broken = ;"));
+  EXPECT_TRUE(hasPrinted("[tcc] /cvn/script/") &&
+              hasPrinted("[cvn] script compile failed: " + path));
+  EXPECT_FALSE(load("void absent(void); void ServiceInit(CVN_HostInfo* host) { absent(); }"));
+  EXPECT_TRUE(hasPrinted("'absent'") && hasPrinted("[cvn] script relocate failed: " + path));
+
+  string endless(1023, 'x');
+  host.DevLib = endless.c_str();
+  EXPECT_FALSE(load(""));
+  EXPECT_EQ(printed, "[cvn] tcc create failed\n");
+  host.DevFile = "no/such.c";
+  EXPECT_FALSE(load());
+  EXPECT_EQ(printed, "[cvn] script read failed: " + string(cvnAppPath()) + "/no/such.c\n");
+}
+
+TEST_F(ScriptHost, FindsHeadersBesideTheScriptAndInItsList) {
+  dir.write("error.h", "int beside;");  // The C library has one too.
+  dir.write("extra/listed.h", "int listed;");
+  string list = " missing ; ; " + dir / "extra" + " ;";
+  host.DevInc = list.c_str();
+  EXPECT_TRUE(load("#include \"error.h\"\n#include <listed.h>\nint* p[] = {&beside, &listed};"))
+      << printed;
+}
+
+TEST_F(ScriptHost, CompilesFromTheAppPack) {
+  test::PackBuilder site;
+  site.add("packed/inc/Listed.h", "").add("packed/inc/listed.h", "enum { kListed };");
+  site.add("packed/main.c", R"(
+    #include "top.inc"
+    #include "listed.h"
+    #include "sibling.h"
+    int sum = kListed + kSibling;)",
+           true);
+  site.add("packed/sibling.h", "enum { kSibling };").add("top.inc", "");
+  ASSERT_TRUE(loadAppPack(dir.write("app", site.appendTo("program")).c_str()));
+  host.DevFile = "packed/main.c";
+  for (string list : {string("other; packed/inc "), cvnAppPath() + string("/packed/inc")}) {
+    host.DevInc = list.c_str();
+    EXPECT_TRUE(load()) << printed;
+  }
+  EXPECT_FALSE(loadScript(&host, AppFile{}));
+  unloadAppPack();
+  unmountAll();
+}
+
+}  // namespace
+}  // namespace cvn
