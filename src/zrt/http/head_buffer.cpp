@@ -1,10 +1,22 @@
-#include "zrt/http/head_buffer.h"
-
+// Finding an HTTP/1 head in a chain of network buffers.
 #include "zrt/http/arguments.h"
 #include "zrt/http1_net.h"
 
 namespace zrt::http {
 namespace {
+
+// How many bytes at the chain's front the parser must see to give an answer: the head if its end
+// has arrived, one more than `maxHead` if it is too long, else none.
+size_t decisivePrefix(const znetbuf& buffer, size_t maxHead) {
+  constexpr std::string_view kEnd = "\r\n\r\n";
+  size_t lineFeed = zrtNetBufFind(&buffer, '\n', kEnd.size() - 1);
+  for (; lineFeed < maxHead; lineFeed = zrtNetBufFind(&buffer, '\n', lineFeed + 1)) {
+    char window[kEnd.size()];
+    zrtNetBufPeek(&buffer, lineFeed + 1 - sizeof window, window, sizeof window);
+    if (kEnd == std::string_view(window, sizeof window)) return lineFeed + 1;
+  }
+  return buffer.Size > maxHead ? maxHead + 1 : 0;
+}
 
 template <auto parse>
 zhttp1status parseChain(znetbuf* buffer, zhttp1head* head, const zhttp1limits* given,
@@ -25,17 +37,6 @@ zhttp1status parseChain(znetbuf* buffer, zhttp1head* head, const zhttp1limits* g
 }
 
 }  // namespace
-
-size_t decisivePrefix(const znetbuf& buffer, size_t maxHead, size_t from) {
-  constexpr std::string_view kEnd = "\r\n\r\n";
-  size_t lineFeed = zrtNetBufFind(&buffer, '\n', std::max(from, kEnd.size() - 1));
-  for (; lineFeed < maxHead; lineFeed = zrtNetBufFind(&buffer, '\n', lineFeed + 1)) {
-    char window[kEnd.size()];
-    zrtNetBufPeek(&buffer, lineFeed + 1 - sizeof window, window, sizeof window);
-    if (kEnd == std::string_view(window, sizeof window)) return lineFeed + 1;
-  }
-  return buffer.Size > maxHead ? maxHead + 1 : 0;
-}
 
 }  // namespace zrt::http
 

@@ -12,7 +12,7 @@ constinit Mutex gSettledMutex;
 }  // namespace
 
 constinit Journal::Shared Journal::shared_;
-constinit Journal::Level Journal::settled_[];
+constinit Journal::Level Journal::settled_[]{};
 constinit std::atomic<Journal*> Journal::first_;
 
 void Journal::reallocated(const void* block, size_t size, int64 growth, Site site) {
