@@ -3,6 +3,7 @@
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
+#include <iostream>
 #include <iterator>
 
 #include "zrt/core/ascii.h"
@@ -22,6 +23,13 @@ testing::AssertionResult takeError(zerrkind kind, const char* message) {
 
 testing::AssertionResult failed(bool refused, zerrkind kind, const char* message) {
   return refused ? takeError(kind, message) : testing::AssertionFailure() << "the call succeeded";
+}
+
+void exitWithResult() {
+  const testing::TestResult& result =
+      *testing::UnitTest::GetInstance()->current_test_info()->result();
+  for (int i = 0; i < result.total_part_count(); ++i) std::cerr << result.GetTestPartResult(i);
+  std::_Exit(result.Failed());
 }
 
 size_t rounds(size_t quick, size_t thorough) {

@@ -14,11 +14,17 @@
 // Expects `call` to return false or null with such an error.
 #define EXPECT_FAILS(call, ...) \
   EXPECT_TRUE((zrtClearError(), ::zrt::test::failed(!(call), __VA_ARGS__))) << #call
+// Runs statements and their expectations in a new process, in which nothing has happened yet.
+#define IN_FRESH_PROCESS(...)                     \
+  GTEST_FLAG_SET(death_test_style, "threadsafe"); \
+  EXPECT_EXIT(([&] __VA_ARGS__(), ::zrt::test::exitWithResult()), testing::ExitedWithCode(0), "")
 
 namespace zrt::test {
 
 testing::AssertionResult takeError(zerrkind kind, const char* message = nullptr);
 testing::AssertionResult failed(bool refused, zerrkind kind, const char* message = nullptr);
+
+[[noreturn]] void exitWithResult();
 
 // How often a random or stress test repeats: `thorough` under `./test long`, else `quick`.
 size_t rounds(size_t quick, size_t thorough);

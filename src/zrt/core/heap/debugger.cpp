@@ -5,8 +5,8 @@
 #include "zrt/core/error.h"
 #include "zrt/core/heap/direct.h"
 #include "zrt/core/heap/journal.h"
-#include "zrt/core/heap/pool.h"
 #include "zrt/core/heap/quarantine.h"
+#include "zrt/core/heap/slab.h"
 
 namespace zrt::heap {
 

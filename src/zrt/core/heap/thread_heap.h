@@ -5,7 +5,7 @@
 #pragma once
 
 #include "zrt/core/heap/journal.h"
-#include "zrt/core/heap/pool.h"
+#include "zrt/core/heap/slab.h"
 
 namespace zrt::heap {
 

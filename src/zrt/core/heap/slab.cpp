@@ -1,4 +1,4 @@
-#include "zrt/core/heap/pool.h"
+#include "zrt/core/heap/slab.h"
 
 #include <cstdlib>
 

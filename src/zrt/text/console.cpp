@@ -1,12 +1,11 @@
 // Errors are set after the stream's lock is released: an error handler may well write here.
 #include "zrt/console.h"
 
-#include <bit>
-
 #include "platform/console.h"
 #include "zrt/core/error.h"
 #include "zrt/core/lock.h"
 #include "zrt/core/view.h"
+#include "zrt/text/unicode.h"
 
 namespace zrt {
 namespace {
@@ -20,24 +19,6 @@ constinit Mutex gOutputMutex, gErrorMutex;
 bool checkStream(zconsolestream stream) {
   return stream == ZCONSOLE_STDOUT || stream == ZCONSOLE_STDERR ||
          kErrors.fail(ZERR_ARGUMENT, ZCONSOLE_ERROR_STREAM, "stream", "invalid console stream");
-}
-
-bool isUtf8(std::string_view text) {
-  constexpr uint32 kLowestByLength[] = {0, 0, 0x80, 0x800, 0x10000};
-  for (auto at = text.begin(); at != text.end();) {
-    uint8 lead = *at++;
-    int length = std::countl_one(lead);
-    if (length == 0) continue;
-    if (length == 1 || length > 4) return false;
-    uint32 point = lead & 0x7F >> length;
-    for (int i = 1; i < length; ++i) {
-      if (at == text.end() || (*at & 0xC0) != 0x80) return false;
-      point = point << 6 | (*at++ & 0x3F);
-    }
-    bool surrogate = point >= 0xD800 && point <= 0xDFFF;
-    if (point < kLowestByLength[length] || point > 0x10FFFF || surrogate) return false;
-  }
-  return true;
 }
 
 bool write(zconsolestream stream, zstrview text, std::string_view ending) {
