@@ -48,6 +48,7 @@ class Listener : public testing::Test {
     return true;
   }
 
+  ExpectNoLeaks noLeaks;
   std::function<bool(znetstream*)> onAccept;
   std::atomic<int> lastError = 0, closes = 0;
   Engine engine{3, 2};
@@ -195,6 +196,24 @@ TEST_F(Listener, OutlivesRunningOutOfDescriptors) {
   EXPECT_EQ(lastError, EMFILE);
   EXPECT_EQ(peer.receive(), "1");
   EXPECT_TRUE(eventually([&] { return statsOf(listener).ActiveAccepts == 16; }));
+}
+
+TEST_F(Listener, FailedAllocationCostsOneConnectionAtMost) {
+  onAccept = tellWorker;
+  config.Distribution = ZNET_ACCEPT_LOCAL;
+  listen();
+  bool struck = true;
+  for (uint64 allowed = 0; struck; allowed++) {
+    engine.run([&] { zrtMemDebugFailAfter(allowed); });
+    Peer victim;
+    if (victim.connect(portOf(listener))) victim.receive();
+    engine.run([&] {
+      struck = zrtMemDebugFailTriggered();
+      zrtMemDebugFailClear();
+    });
+    EXPECT_EQ(client().receive(), "0");
+  }
+  EXPECT_GE(statsOf(listener).Errors, 2u);
 }
 
 TEST_F(Listener, FullCommandQueueCostsNoConnection) {

@@ -11,6 +11,8 @@ namespace {
 constexpr NetCall kCreate{ZNET_ERROR_STREAM_CREATE, "connect-stream"};
 constexpr NetCall kConnect{ZNET_ERROR_STREAM_CONNECT, "connect-stream"};
 
+constexpr int kRoundsPerTurn = 16;
+
 constexpr znetstreamconfig kDefaults = {.ReadSize = 2048,
                                         .ReadLimit = 1 << 20,
                                         .WriteHighWater = 256 << 10,
@@ -77,7 +79,7 @@ void znetstream::turn(Cause&& cause) {
   cause();
   advance();
   inTurn_ = false;
-  writesLeft_ = kTurnLimit;
+  turnBudget_ = kTurnBudget;
   if (socket_) {
     watchSocket();
   } else if (!readable_.pending && !writable_.pending && retire()) {
@@ -87,7 +89,7 @@ void znetstream::turn(Cause&& cause) {
 
 // Every step may call the owner, who may ask for more.
 void znetstream::advance() {
-  for (int round = 0; round < kTurnLimit; round++) {
+  for (int round = 0; round < kRoundsPerTurn; round++) {
     changed_ = false;
     applyRequests();
     flush();

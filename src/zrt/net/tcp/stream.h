@@ -132,8 +132,8 @@ struct znetstream final : zrt::WorkerObject {
  private:
   using Waits = zrt::WaitList<zrt::StreamWish>;
 
-  // Of rounds and of writes in one turn, after which other streams come first.
-  static constexpr uint8 kTurnLimit = 16;
+  // What one turn may write before other streams come first.
+  static constexpr size_t kTurnBudget = 2 << 20;
 
   bool requested(Request request) const { return (requests_ & request) == request; }
 
@@ -205,7 +205,7 @@ struct znetstream final : zrt::WorkerObject {
   znetbuf input_ = {};
   size_t readSize_;
   zrt::StreamSponsor* sponsor_;
-  uint8 writesLeft_ = kTurnLimit;
+  size_t turnBudget_ = kTurnBudget;
   bool started_ = false;
   bool inTurn_ = false;
   bool changed_ = false;  // Since this round of advance() began.

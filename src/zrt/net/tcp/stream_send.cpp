@@ -120,9 +120,9 @@ void znetstream::checkHighWater() {
 
 void znetstream::flush() {
   if (output_.empty() || !opened_ || std::exchange(writing_, true)) return;
-  for (; !output_.empty() && !requested(kAbort) && socket_->writes.ready && writesLeft_;
-       writesLeft_--) {
+  while (!output_.empty() && !requested(kAbort) && socket_->writes.ready && turnBudget_) {
     Outcome outcome = output_.write(*socket_);
+    turnBudget_ -= std::min(turnBudget_, outcome.bytes);
     if (outcome.bytes) {
       drainOwed_ = true;
     } else if (outcome.result != ZNET_RESULT_AGAIN) {

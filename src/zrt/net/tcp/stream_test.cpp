@@ -179,6 +179,23 @@ TEST_F(Stream, RefusedSendsReleaseNothing) {
   EXPECT_TRUE(statsOf(stream).WriteEnded);
 }
 
+TEST_F(Stream, BatchThatRunsOutOfMemoryIsRefusedWhole) {
+  connect();
+  const znetref refs[] = {{cbytes("a"), 1, countRelease, &released},
+                          {cbytes("b"), 1, countRelease, &released}};
+  auto attempt = [&] {
+    zrtMemDebugFailAfter(1);
+    EXPECT_EQ(zrtNetStreamSendRefs(stream, refs, 2), ZNET_RESULT_ERROR);
+    EXPECT_ERROR(ZERR_MEMORY);
+  };
+  attempt();
+  engine.run(attempt);
+  EXPECT_EQ(zrtNetStreamPending(stream), 0u);
+  zrtNetStreamClose(stream);
+  EXPECT_EQ(peer.receive(), "");
+  EXPECT_EQ(released, 0);
+}
+
 TEST_F(Stream, BackPressureComesAndGoesAndACloseSendsEverything) {
   connect();
   shrinkSendBuffer();
@@ -234,9 +251,11 @@ TEST_F(Stream, SendsFilesBetweenOtherBytes) {
   TempDir directory;
   std::string data = pattern(3'000'000), path = directory.write("file", data);
   Handle<zfile, zrtClose> file(zrtOpen(path.c_str(), ZFILE_WRITE));
-  EXPECT_FAILS(zrtNetStreamSendFile(stream, file.get(), 0, 1) + 1, ZERR_PERMISSION);
+  EXPECT_EQ(zrtNetStreamSendFile(stream, file.get(), 0, 1), ZNET_RESULT_ERROR);
+  EXPECT_ERROR(ZERR_PERMISSION);
   file.reset(zrtOpen(path.c_str(), ZFILE_READ));
-  EXPECT_FAILS(zrtNetStreamSendFile(stream, file.get(), data.size(), 1) + 1, ZERR_RANGE);
+  EXPECT_EQ(zrtNetStreamSendFile(stream, file.get(), data.size(), 1), ZNET_RESULT_ERROR);
+  EXPECT_ERROR(ZERR_RANGE);
   EXPECT_EQ(zrtNetStreamSendFile(stream, file.get(), 0, data.size()), ZNET_RESULT_AGAIN);
 
   send("<");

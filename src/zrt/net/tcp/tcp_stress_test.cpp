@@ -53,6 +53,7 @@ void onThreads(int count, Work work) {
 }
 
 TEST(TcpStress, EchoServesFiveHundredClientsOfEveryTemper) {
+  ExpectNoLeaks noLeaks;
   Engine engine(3);
   EchoServer server(engine);
   const std::string data = pattern(40'000);
@@ -103,6 +104,7 @@ TEST(TcpStress, EchoServesFiveHundredClientsOfEveryTemper) {
 // Every accepted send arrives, in its thread's order, unless the stream is aborted, and is released
 // once either way.
 TEST(TcpStress, SendsOfEightThreadsRaceTheEnd) {
+  ExpectNoLeaks noLeaks;
   Engine engine(1);
   Peer server;
   znetaddr address = loopback(server.bind());
@@ -149,6 +151,7 @@ TEST(TcpStress, SendsOfEightThreadsRaceTheEnd) {
 
 // The streams are used until after their engine is gone.
 TEST(TcpStress, EnginesStartAndStopUnderLoad) {
+  ExpectNoLeaks noLeaks;
   const std::string data = pattern(20'000);
   for (size_t round = 0; round < rounds(100, 3000); round++) {
     std::vector<StreamPtr> streams;

@@ -11,7 +11,7 @@
 #include <mutex>
 #include <thread>
 
-#include "testing/test.h"
+#include "testing/memory.h"
 #include "zrt/net/tcp/stream.h"
 
 namespace zrt::test {
@@ -226,7 +226,7 @@ class Connection : public testing::Test {
   }
   void connect() {
     server.listen(1);
-    dial();
+    engine.run([&] { dial(); });  // There, so that callbacks may use `stream`.
     peer = server.accept();
     log.until("open");
   }
@@ -240,6 +240,7 @@ class Connection : public testing::Test {
     return zrtNetStreamSend(stream, data.data(), data.size());
   }
 
+  ExpectNoLeaks noLeaks;
   EventLog log;
   std::atomic<int> released = 0;
   Engine engine{1};
