@@ -21,12 +21,12 @@ bool requestTokenFirst(zfuture* future) {
   return true;
 }
 
-bool complete(zpromise* promise, const Outcome& outcome) {
+bool complete(zpromise* promise, const FutureOutcome& outcome) {
   if (!promise) return fail(ZERR_ARGUMENT);
   return tryComplete(promise->future, outcome) || fail(ZERR_STATE);
 }
 
-void freeOutcome(const Outcome& outcome) {
+void freeOutcome(const FutureOutcome& outcome) {
   if (outcome.destroy) {
     IsolateError isolated;
     callBack(outcome.policy, outcome.destroy, outcome.value, outcome.context);
@@ -38,7 +38,7 @@ void freeOutcome(const Outcome& outcome) {
 
 // The order is part of the contract: the token's watches, the state and those who wait for it, the
 // producer's reference, the future's watches.
-bool tryComplete(zfuture* future, const Outcome& outcome) {
+bool tryComplete(zfuture* future, const FutureOutcome& outcome) {
   bool stopping = outcome.state == ZFUTURE_CANCELLED || outcome.state == ZFUTURE_CLOSED;
   if (stopping && !requestTokenFirst(future)) return false;
   FuturePtr held(stopping ? future : nullptr);

@@ -40,7 +40,7 @@ struct NotificationBatch {
   WatchList watches;
 };
 
-struct Outcome {
+struct FutureOutcome {
   zfuturestate state = ZFUTURE_PENDING;
   ptr value = nullptr;
   zfuturefreeproc destroy = nullptr;  // Set when the value is owned.
@@ -52,7 +52,7 @@ struct Outcome {
 };
 
 // Publishes the outcome and takes what it owns. False, without an error, when it comes too late.
-bool tryComplete(zfuture* future, const Outcome& outcome);
+bool tryComplete(zfuture* future, const FutureOutcome& outcome);
 
 inline bool isComplete(const zfuturepayloadownershipv1* policy) {
   return hasOwnSize(policy) && policy->Drop && policy->Trace;
@@ -72,7 +72,7 @@ struct zfuture {
   bool completing = false;  // A completion is requesting the token and will publish next.
   bool cleared = false;     // This and the claim belong to a collector.
   const void* claim = nullptr;
-  zrt::Outcome outcome;
+  zrt::FutureOutcome outcome;
   zrtownershipref producer = {};
   const zfutureproducerownershipv1* producerPolicy = nullptr;
   zrt::CancelPtr token;

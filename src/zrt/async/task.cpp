@@ -99,7 +99,7 @@ zfuturestate Task::publish(ztaskoutcome outcome, const ztaskvalue& value, const 
     zrtPromiseReject(promise(), error ? error : staticError(ZERR_INTERNAL));
     return ZFUTURE_FAILED;
   }
-  Outcome success{ZFUTURE_RESOLVED, value.Value};
+  FutureOutcome success{ZFUTURE_RESOLVED, value.Value};
   if (value.Destroy) {
     success.destroy = value.Destroy;
     success.context = value.DestroyData;
