@@ -173,6 +173,7 @@ TEST_F(Listener, AcceptsThatTimeOutLoseNoStream) {
     if (!stream) continue;
     zrtNetStreamClose(stream.get());
     pulled++;
+    deadline = soon();
   }
   clients.join();
   EXPECT_EQ(pulled, count);

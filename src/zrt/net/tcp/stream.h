@@ -97,7 +97,7 @@ struct znetstream final : zrt::WorkerObject {
 
   // ---- Behind zrt/tcp.h, which tells the threads ----
 
-  // Each of the last three includes the one before. Only kPause is ever taken back.
+  // An abort includes a close, and that a shutdown. Only kPause is ever taken back.
   enum Request : uint32 {
     kPause = 1,
     kLinger = 2,
@@ -152,6 +152,7 @@ struct znetstream final : zrt::WorkerObject {
   void watchSocket();
 
   // stream_close.cpp
+  // For `failWith(kCall.fail(…))`, or `failWith({})` when the current error is set already.
   void failWith(zrt::Failed, znetresult result = ZNET_RESULT_ERROR);
   void applyRequests();
   void endOutput();

@@ -25,7 +25,7 @@ void znetstream::request(uint32 requests) {
   if (requests & ~requests_.fetch_or(requests) & ~kPause) wake();
 }
 
-// Takes the current error. Only the first cause of an abort counts.
+// Only the first cause of an abort counts.
 void znetstream::failWith(Failed, znetresult result) {
   ErrorPtr error(zrtTakeError());
   if (requested(kAbort)) return;

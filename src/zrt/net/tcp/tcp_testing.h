@@ -11,6 +11,7 @@
 #include <mutex>
 #include <thread>
 
+#include "testing/async.h"
 #include "testing/memory.h"
 #include "zrt/net/tcp/stream.h"
 
@@ -18,14 +19,7 @@ namespace zrt::test {
 
 using ListenerPtr = Handle<znetlistener, zrtNetListenerDestroy>;
 
-inline zdeadline soon() { return zrtDeadlineAfter(30'000'000); }
-
-inline bool eventually(const std::function<bool()>& holds) {
-  for (zdeadline deadline = soon(); !holds(); usleep(200)) {
-    if (zrtDeadlineExpired(deadline)) return false;
-  }
-  return true;
-}
+inline zdeadline soon() { return zrtDeadlineAfter(kPatience); }
 
 // Bytes in which a gap, a repeat or a swap shows.
 inline std::string pattern(size_t size, uint32 seed = 1) {
@@ -49,8 +43,8 @@ inline znetlistenerstats statsOf(const ListenerPtr& listener) {
 class Peer {
  public:
   explicit Peer(int socket = ::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0)) : socket_(socket) {
-    set(SO_RCVTIMEO, timeval{30});
-    set(SO_SNDTIMEO, timeval{30});
+    set(SO_RCVTIMEO, timeval{kPatience / 1'000'000});
+    set(SO_SNDTIMEO, timeval{kPatience / 1'000'000});
   }
 
   template <class Value>
