@@ -52,10 +52,15 @@ class TreeBuilder {
 
   bool open(const Event& event) {
     zvalue* container = newContainer(event.token.kind);
-    return container && attach(event, container) && parents_.push(container->backing);
+    if (!container || !attach(event, container) || !parents_.push(container->backing)) return false;
+    return event.token.kind != ZVALUE_OBJECT ||
+           objectOf(container->backing).members.reserve(lastObjectSize(event));
   }
 
-  bool close(const Event&) {
+  bool close(const Event& event) {
+    if (event.token.kind == ZVALUE_OBJECT) {
+      lastObjectSize(event) = std::min<size_t>(objectOf(parents_.back()).members.size(), 64);
+    }
     parents_.pop();
     return true;
   }
@@ -68,6 +73,9 @@ class TreeBuilder {
   }
 
  private:
+  // Objects at one depth tend to be alike, so each starts with the size of the one before.
+  uint8& lastObjectSize(const Event& event) { return objectSizes_[event.depth]; }
+
   static zvalue* newScalar(const Token& token) {
     if (token.kind == ZVALUE_STRING) return newText(ZVALUE_STRING, token.text);
     if (token.kind == ZVALUE_BOOL) return token.bits ? &gTrueValue : &gFalseValue;
@@ -117,6 +125,7 @@ class TreeBuilder {
   Path<Backing*> parents_;
   Vector<zvalue*> dropped_;
   NameCache names_;
+  uint8 objectSizes_[ZRT_VALUE_DEPTH_MAX] = {};
 };
 
 }  // namespace zrt
