@@ -45,8 +45,9 @@ struct zvalue {
   mutable std::atomic<uint32> weak = 0;
   uint16 kind;
   uint16 flags;
+  uint32 claim = 0;
   uint64 typeId = 0;
-  const void* claim = nullptr;  // The token of a collector that is deciding about this shell.
+
   union {
     uint64 bits;    // BOOL, UINT
     int64 integer;  // INT, TIME
