@@ -104,6 +104,9 @@ struct Position {
   int64 key = 0;  // In an integer map, that of the element passed last.
 };
 
+// A long array's items are fetched into the cache so many steps before a walk comes to them.
+inline constexpr size_t kLookAhead = 16;
+
 zvalue* nextInIntMap(Backing* map, Position& position);
 
 // The element after `position`, which moves past it, and its key. Null at the end.
@@ -111,6 +114,9 @@ inline zvalue* nextElement(Backing* backing, Position& position, zvaluekey& key)
   switch (backing->kind) {
     case ZVALUE_ARRAY:
       if (position.index >= itemsOf(backing).size()) return nullptr;
+      if (position.index + kLookAhead < itemsOf(backing).size()) {
+        __builtin_prefetch(itemsOf(backing)[position.index + kLookAhead]);
+      }
       key.Type = ZVALUE_KEY_INDEX;
       key.Index = position.index;
       return itemsOf(backing)[position.index++];

@@ -65,6 +65,7 @@ inline zvalue* popElement(Backing* backing) {
     case ZVALUE_ARRAY: {
       Vector<zvalue*>& items = itemsOf(backing);
       if (items.empty()) return nullptr;
+      if (items.size() > kLookAhead) __builtin_prefetch(*(items.end() - kLookAhead));
       zvalue* item = items.back();
       items.pop();
       return item;
