@@ -88,10 +88,7 @@ zvalue* nextInIntMap(Backing* map, Position& position) {
 
 bool addLike(Backing* target, Backing* source, Position position, zvalue* value) {
   if (target->kind == ZVALUE_ARRAY) return itemsOf(target).push(value);
-  if (target->kind == ZVALUE_INT_MAP) {
-    auto slot = static_cast<zvalue**>(zrtIntMapGetOrAdd(intMapOf(target), position.key, nullptr));
-    return slot && (*slot = value);
-  }
+  if (target->kind == ZVALUE_INT_MAP) return zrtIntMapSetPtr(intMapOf(target), position.key, value);
   OrderedTable<Member>& members = objectOf(target).members;
   if (!members.makeRoom()) return false;
   members.append({passedMember(source, position).name->retain(), value});

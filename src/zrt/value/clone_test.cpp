@@ -1,4 +1,5 @@
 // Deep equality and deep clones.
+#include "testing/memory.h"
 #include "zrt/value/testing.h"
 
 namespace zrt::test {
@@ -81,6 +82,18 @@ TEST(DeepClone, TheDeepestValueMayLie255LevelsDown) {
   EXPECT_FAILS(zrtValueDeepClone(tooDeep), ZERR_VALUE);
   EXPECT_FAILS(zrtValueEqual(tooDeep, nested(256, zrtValueInt(1))), ZERR_VALUE);
   EXPECT_TRUE(zrtValueEqual(nested(256, zrtValueNull()), nested(256, zrtValueNull())));
+}
+
+TEST(DeepClone, SurvivesEveryFailedAllocation) {
+  Value shared = json(R"({"a":[1]})"), map = zrtValueIntMap(), list = zrtValueArray();
+  zrtValueIntMapSet(map, 1, shared);
+  for (zvalue* item : {shared.get(), map.get()}) zrtValueArrayAppend(list, item);
+  zrtValueArrayAppend(list, setOf("[1,2]"));
+  Value original = nested(20, list.release());
+  failEachAllocation([&] {
+    Value copy = zrtValueDeepClone(original);
+    return copy && zrtValueEqual(original, copy);
+  });
 }
 
 TEST(DeepClone, SharedPartsAreVisitedOnce) {

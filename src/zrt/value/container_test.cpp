@@ -1,6 +1,8 @@
 #include <random>
 #include <thread>
 
+#include "testing/memory.h"
+#include "zrt/hash.h"
 #include "zrt/value/testing.h"
 
 namespace zrt::test {
@@ -237,6 +239,54 @@ TEST(Container, MergePolicies) {
   zrtValueIntMapSet(source, 3, target);
   EXPECT_FAILS(zrtValueIntMapMerge(target, source, ZVALUE_MERGE_KEEP), ZERR_VALUE);
   EXPECT_EQ(show(target), R"({"1":1,"2":2})");
+}
+
+TEST(Container, AnEditThatRunsOutOfMemoryChangesNothing) {
+  Value array = json("[[1],2,3,4]"), object = json(R"({"a":[1],"b":2,"c":3,"d":4})");
+  Value other = json(R"({"b":0,"e":5})"), set = setOf("[1,2,3,4]"), more = setOf("[4,5]");
+  Value map = zrtValueIntMap(), deep = nested(20, zrtValueNull());
+  zrtValueIntMapSet(map, 1, array);
+  const std::pair<zvalue*, std::function<bool(zvalue*)>> edits[] = {
+      {array, [&](zvalue* v) { return zrtValueArrayInsert(v, 1, deep); }},
+      {array, [&](zvalue* v) { return zrtValueArrayExtend(v, v); }},
+      {array, [&](zvalue* v) { return zrtValueArrayEdit(v, 0) != nullptr; }},
+      {object,
+       [&](zvalue* v) {
+         return zrtValueObjectSetNew(v, {"e", 1}, zrtValueInt(5));
+       }},
+      {object,
+       [&](zvalue* v) {
+         return zrtValueObjectRemove(v, {"a", 1});
+       }},
+      {object, [&](zvalue* v) { return zrtValueObjectMerge(v, other, ZVALUE_MERGE_REPLACE); }},
+      {map, [&](zvalue* v) { return zrtValueIntMapSet(v, 2, object); }},
+      {set, [&](zvalue* v) { return zrtValueSetAddNew(v, zrtValueInt(5)); }},
+      {set, [&](zvalue* v) { return zrtValueSetMerge(v, more); }},
+  };
+  for (auto& edit : edits) {
+    const std::string before = show(edit.first);
+    EXPECT_GT(failEachAllocation([&] {
+                Value clone = zrtValueClone(edit.first);
+                const bool done = clone && edit.second(clone);
+                EXPECT_TRUE(done || !clone || show(clone) == before);
+                return done;
+              }),
+              1u);
+    EXPECT_EQ(show(edit.first), before);
+  }
+}
+
+// If they collided here too, this would take many minutes.
+TEST(Container, KeysThatCollideUnderThePublicHashInsertQuickly) {
+  Value object = zrtValueObject(), set = zrtValueSet();
+  const uint64 first[] = {0x8BB84B93962EACC9, 0};
+  for (uint64 i = 0; i < 300'000; i++) {
+    const uint64 words[] = {first[0], i};
+    const zstrview key{reinterpret_cast<cstr>(words), sizeof words};
+    ASSERT_EQ(zrtHash64(words, sizeof words), zrtHash64(first, sizeof first));
+    ASSERT_TRUE(zrtValueObjectSet(object, key, zrtValueNull()));
+    ASSERT_TRUE(zrtValueSetAddNew(set, zrtValueString(key)));
+  }
 }
 
 TEST(Set, Algebra) {

@@ -25,6 +25,7 @@ def number():
         lambda: digits(20),
         lambda: str(2 ** rng.choice([53, 63, 64]) + rng.randint(-2, 2)),
         lambda: digits(12) + '.' + '0' * rng.randrange(8) + digits(12),
+        lambda: f'{rng.randrange(2 ** 52, 2 ** 53)}.{rng.choice([5, 499, 500, 501])}',  # ties
         lambda: digits(25) + rng.choice(['e', 'E+', 'e-']) + str(rng.randrange(340)),
         lambda: repr(abs(struct.unpack('d', rng.randbytes(8))[0])),
     ])()

@@ -1,3 +1,4 @@
+#include "testing/memory.h"
 #include "zrt/coroutine.h"
 #include "zrt/value/testing.h"
 
@@ -136,6 +137,16 @@ TEST(JsonRead, AVisitorCanStopOrFail) {
   EXPECT_ERROR(ZERR_STATE, "text value visitor reported failure");
   visit([](auto*, ptr) { return zrtSetErrorKind(ZERR_TIMEOUT), ZJSON_VISIT_FAIL; });
   EXPECT_ERROR(ZERR_TIMEOUT);
+}
+
+TEST(JsonRead, ARoundTripSurvivesEveryFailedAllocation) {
+  const std::string text = std::string(20, '[') + R"({"a\n":"\t","b":{"c":1.5},"b":[2],"d":")" +
+                           std::string(300, 'x') + "\"}" + std::string(20, ']');
+  const zjsonreadconfig config = configured([](auto& c) { c.Duplicate = ZJSON_DUPLICATE_KEEP; });
+  failEachAllocation([&] {
+    Value value = zrtJsonRead(strView(text), &config);
+    return value && Owned<char>(zrtJsonStringify(value, false, nullptr));
+  });
 }
 
 TEST(JsonRead, Files) {

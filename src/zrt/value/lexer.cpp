@@ -1,6 +1,7 @@
 #include "zrt/value/lexer.h"
 
 #include <array>
+#include <bit>
 #include <charconv>
 
 #include "zrt/text/number.h"

@@ -5,8 +5,6 @@
 // not.
 #pragma once
 
-#include <bit>
-
 #include "zrt/core/ascii.h"
 #include "zrt/core/vector.h"
 #include "zrt/text/json_quote.h"

@@ -13,8 +13,7 @@ struct IntKey {
   }
 
   bool add(zvalue* map, zvalue* item) const {
-    auto slot = static_cast<zvalue**>(zrtIntMapGetOrAdd(intMapOf(map->backing), key, nullptr));
-    return slot && (*slot = item);
+    return zrtIntMapSetPtr(intMapOf(map->backing), key, item);
   }
 
   void erase(zvalue* map, zvalue**) const { zrtIntMapRemove(intMapOf(map->backing), key); }

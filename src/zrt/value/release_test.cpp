@@ -1,5 +1,6 @@
 #include <thread>
 
+#include "testing/memory.h"
 #include "zrt/value/testing.h"
 
 namespace zrt::test {
@@ -14,6 +15,7 @@ class Release : public testing::Test {
   static void releaser(ptr log) { *static_cast<std::string*>(log) += 'R'; }
   static bool trace(const void*, zrtownershipvisitor, ptr) { return true; }
 
+  ExpectNoLeaks noLeaks;
   std::string log;
 };
 

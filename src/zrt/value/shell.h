@@ -11,8 +11,8 @@
 // it altogether. Reading needs no scope, and neither does building what nobody else can see yet.
 #pragma once
 
+#include <algorithm>
 #include <atomic>
-#include <cstring>
 #include <span>
 
 #include "zrt/core/error.h"
@@ -45,9 +45,8 @@ struct zvalue {
   mutable std::atomic<uint32> weak = 0;
   uint16 kind;
   uint16 flags;
-  uint32 claim = 0;
+  uint32 claim = 0;  // Numbers the collector that is deciding about this shell, if one is.
   uint64 typeId = 0;
-
   union {
     uint64 bits;    // BOOL, UINT
     int64 integer;  // INT, TIME
@@ -59,6 +58,8 @@ struct zvalue {
 };
 
 namespace zrt {
+
+static_assert(sizeof(zvalue) == 32, "every number of every document pays for this");
 
 struct TakenText : zvalue {
   TakenText(zvaluetype kind, size_t size) : zvalue(kind, size, kOwnsPayload) {}
