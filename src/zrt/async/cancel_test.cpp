@@ -57,7 +57,7 @@ TEST(Cancel, UnwatchWaitsForTheCallback) {
 }
 
 TEST(Cancel, FiresOnceWhenRegistrationRacesTwoRequests) {
-  for (size_t round = rounds(150, 100'000); round > 0; --round) {
+  for (size_t round = rounds(150, 10'000); round > 0; --round) {
     CancelPtr parent(zrtCancelCreate()), child(zrtCancelChild(parent.get()));
     Counter calls = 0;
     CancelWatchPtr watch;

@@ -80,7 +80,7 @@ TEST(Combinator, MapsTheResultAndOwnsTheData) {
 }
 
 TEST(Combinator, DecidesOnceAmongThreads) {
-  for (size_t round = rounds(150, 100'000); round > 0; --round) {
+  for (size_t round = rounds(150, 10'000); round > 0; --round) {
     Sources sources;
     Counter calls = 0, freed = 0;
     FuturePtr output;

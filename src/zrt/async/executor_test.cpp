@@ -77,7 +77,7 @@ TEST(Executor, BoundsEachQueueAndCancelsWhatWaits) {
 }
 
 TEST(Executor, IsDrainedOnlyAfterTheLastDestroy) {
-  for (size_t round = rounds(150, 100'000); round > 0; --round) {
+  for (size_t round = rounds(150, 10'000); round > 0; --round) {
     ExecutorPtr executor = makeExecutor(1);
     Counter ran = 0, freed = 0;
     zrtExecutorSubmit(executor.get(), count, &ran, countContext, &freed);

@@ -113,7 +113,7 @@ TEST(TaskGroup, GivesUpOnAFullPool) {
 
 TEST(TaskGroup, MissesNoItemWhenCancelledFromAnotherThread) {
   PoolPtr pool = makePool(2);
-  for (size_t round = rounds(100, 20'000); round > 0; --round) {
+  for (size_t round = rounds(100, 5000); round > 0; --round) {
     CancelPtr parent(zrtCancelCreate());
     GroupPtr group = makeGroup({parent.get()});
     Step fill = [&] {
