@@ -1,0 +1,24 @@
+// The processor's optional instructions. Code that uses them names them in a target attribute, so
+// the program as a whole runs on every x86-64.
+#pragma once
+
+#include <cstdint>
+
+namespace zrt::platform {
+
+// The first two values are also the public meaning of a `zaes` record's Backend.
+enum CpuFeature : uint32_t {
+  kCpuAes = 1,
+  kCpuCarrylessMultiply = 2,  // With SSSE3.
+  kCpuSha = 4,                // With SSSE3 and SSE4.1.
+  kCpuAvx2 = 8,
+  kCpuAllFeatures = 15,
+};
+
+uint32_t cpuFeatures();
+inline bool cpuHas(uint32_t features) { return (cpuFeatures() & features) == features; }
+
+// For tests: from now on the processor seems to lack all features but these.
+void limitCpuFeatures(uint32_t allowed);
+
+}  // namespace zrt::platform

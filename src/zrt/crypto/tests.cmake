@@ -1,0 +1,4 @@
+# OpenSSL is the tests' oracle. The product never links it.
+if(TARGET crypto_test)
+  target_link_libraries(crypto_test crypto)
+endif()
