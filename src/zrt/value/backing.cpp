@@ -91,7 +91,7 @@ bool addLike(Backing* target, Backing* source, Position position, zvalue* value)
   if (target->kind == ZVALUE_INT_MAP) return zrtIntMapSetPtr(intMapOf(target), position.key, value);
   OrderedTable<Member>& members = objectOf(target).members;
   if (!members.makeRoom()) return false;
-  members.append({passedMember(source, position).name->retain(), value});
+  members.append({value, passedMember(source, position).name->retain()});
   return true;
 }
 

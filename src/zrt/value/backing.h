@@ -53,8 +53,8 @@ struct SetBacking : Backing {
 
 struct Member {
   uint64 hash() const { return name->hash(); }
+  zvalue* value;  // First, so that its address is the member's.
   Name* name;
-  zvalue* value;
 };
 
 // A caller's data. With a `release` it is owned.
@@ -152,8 +152,8 @@ inline Member& passedMember(Backing* object, Position position) {
   return objectOf(object).members[position.index - 1];
 }
 
-// Adds what `source` has just before `position` under the same key to an array, map or object that
-// lacks the key, with `value` for its value. Takes the reference on success.
+// Adds `value` to an array, a map or an object under the key of `source`'s element just before
+// `position`, which must be new there. Takes the reference on success.
 bool addLike(Backing* target, Backing* source, Position position, zvalue* value);
 
 // The value that a map or object has under the key of `source`'s element just before `position`.

@@ -5,8 +5,7 @@
 
 namespace zrt {
 
-// Fails with VALUE if `target` is somewhere inside `container`, or if that nests too deeply to
-// tell.
+// Fails with VALUE if `target` is somewhere inside `container`, or if that nests too deeply.
 bool checkNotInside(const zvalue* target, const zvalue* container);
 
 // Readies a container to receive `item`: splits it and refuses a cycle. After the split the shell

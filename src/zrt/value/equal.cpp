@@ -35,8 +35,7 @@ class Comparison {
     return remember(left, right);
   }
 
-  // False for a difference or a failure. Containers of the same size are entered and left for
-  // later.
+  // False for a difference or a failure. Two containers of one size are only entered.
   bool visit(const zvalue* left, const zvalue* right) {
     if (!checkUsable(left) || !checkUsable(right)) return false;
     if (left == right) return true;

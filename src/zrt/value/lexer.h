@@ -1,8 +1,7 @@
 // The tokens of a JSON text: blanks and comments, strings, numbers and keywords.
 //
 // The lexer keeps nothing but a pointer into the text. Lines and columns are counted afterwards,
-// for the errors and events that need them. What nearly every token needs is inline; the rest is
-// not.
+// for the errors and events that need them. Only what nearly every token needs is inline.
 #pragma once
 
 #include "zrt/core/ascii.h"

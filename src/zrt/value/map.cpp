@@ -36,13 +36,12 @@ struct NameKey {
   bool add(zvalue* object, zvalue* item) const {
     OrderedTable<Member>& members = objectOf(object->backing).members;
     Name* copy = members.makeRoom() ? Name::create(asText(name), hash) : nullptr;
-    if (copy) members.append({copy, item});
+    if (copy) members.append({item, copy});
     return copy;
   }
 
   void erase(zvalue* object, zvalue** slot) const {
-    auto member =
-        reinterpret_cast<Member*>(reinterpret_cast<char*>(slot) - offsetof(Member, value));
+    auto member = reinterpret_cast<Member*>(slot);
     member->name->release();
     objectOf(object->backing).members.erase(*member);
   }

@@ -49,8 +49,7 @@ class TextWriter {
 
   bool hasSink() const { return sink_; }
 
-  // Runs some of the steps below. It keeps the sink from calling the writer, and makes a failure
-  // final.
+  // Runs some of the steps below. Keeps the sink from calling the writer; a failure is final.
   bool guard(auto steps) {
     if (busy_) return failState("text value writer cannot be reentered");
     if (failed_ || finished_) return failState("text value writer is not writable");

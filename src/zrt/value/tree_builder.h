@@ -104,7 +104,7 @@ class TreeBuilder {
       return addDuplicate(*first, event, value);
     }
     if (!object.members.makeRoom()) return false;
-    object.members.append({name->retainUnshared(), value});
+    object.members.append({value, name->retainUnshared()});
     return true;
   }
 
