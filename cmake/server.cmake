@@ -6,6 +6,14 @@ collect_sources(server_sources src/server)
 add_library(server STATIC ${server_sources})
 target_include_directories(server PUBLIC sdk)
 
+add_custom_target(build_stamp
+  COMMAND ${CMAKE_COMMAND} -DOUTPUT=${generated}/build_stamp.h
+          -P ${CMAKE_CURRENT_LIST_DIR}/build_stamp.cmake
+  BYPRODUCTS ${generated}/build_stamp.h)
+add_dependencies(server build_stamp)
+set_source_files_properties(src/server/process/banner.cpp PROPERTIES
+  INCLUDE_DIRECTORIES ${generated})
+
 # link_statically(<library>...), so that the executable needs nothing but the C library.
 function(link_statically)
   foreach(name ${ARGN})
@@ -67,16 +75,12 @@ if(NOT VARIANT STREQUAL fuzz)
   set_source_files_properties(${generated}/built_in.c PROPERTIES
     OBJECT_DEPENDS ${generated}/archive.bin)
 
-  if(EXISTS ${PROJECT_SOURCE_DIR}/src/main.cpp)
-    add_executable(cvn src/main.cpp)
-    target_link_libraries(cvn server -static-libstdc++ -static-libgcc)
-    add_dependencies(tests cvn)
-  endif()
+  add_executable(cvn src/main.cpp)
+  target_link_libraries(cvn server -static-libstdc++ -static-libgcc)
+  add_dependencies(tests cvn)
 endif()
 
-file(GLOB server_folders CONFIGURE_DEPENDS LIST_DIRECTORIES true src/server/* src/main.cpp tests)
-foreach(folder ${server_folders})
-  if(IS_DIRECTORY ${folder})
-    add_folder_tests(${folder} server)
-  endif()
+file(GLOB server_folders CONFIGURE_DEPENDS LIST_DIRECTORIES true src/server/*)
+foreach(folder ${server_folders} ${PROJECT_SOURCE_DIR}/tests)
+  add_folder_tests(${folder} server)
 endforeach()

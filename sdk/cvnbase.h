@@ -108,7 +108,48 @@ typedef struct CVN_StreamConn {
   ztlsstream* tls;
 } CVN_StreamConn;
 
+/* ---- Finding servers and hosts ----
+ *
+ * Any thread may call the functions in this header, and none of them sets an error. A lease keeps a
+ * server's record and those of its hosts readable, and the process does not stop while one is held.
+ * Once it is stopping, no server is found and no lease is given. */
+
+/* The server of exactly this name with a lease, or NULL. */
+ZRT_API CVN_ServerInfo* cvnServerFind(cstr sName);
+/* One more lease, as on a server that a callback was lent. Returns the server or NULL. */
+ZRT_API CVN_ServerInfo* cvnServerRetain(CVN_ServerInfo* pServer);
+/* Gives a lease back. NULL is ignored. */
+ZRT_API void cvnServerRelease(CVN_ServerInfo* pServer);
+ZRT_API CVN_HostInfo* cvnHostFind(CVN_ServerInfo* pServer, cstr sName);
+
+/* Lend each record, in the order of the configuration and the default host first, until the
+ * procedure returns false. It may call anything. */
+typedef bool (*CVN_EnumServerProc)(CVN_ServerInfo* pServer, ptr pUserData);
+typedef bool (*CVN_EnumHostProc)(CVN_HostInfo* pHost, ptr pUserData);
+ZRT_API void cvnEnumServers(CVN_EnumServerProc procEach, ptr pUserData);
+ZRT_API void cvnEnumHosts(CVN_ServerInfo* pServer, CVN_EnumHostProc procEach, ptr pUserData);
+
+/* The configuration's top level without "services", for zrtValueRelease; NULL while stopping. */
+ZRT_API zvalue* cvnConfigRoot(void);
+
+/* ---- Timers ---- */
+
+typedef void (*CVN_TimerProc)(ptr pUserData);
+
+/* Calls the procedure once, on the first network worker, unless the host's script has been stopped
+ * by then. One that ServiceInit starts waits until the server runs. Returns its id, or 0. */
+ZRT_API uint64 cvnTimerAfter(CVN_HostInfo* pOwner, uint32 iMilliseconds, CVN_TimerProc procFire,
+                             ptr pUserData);
+/* True if that has prevented the call. */
+ZRT_API bool cvnTimerCancel(uint64 iId);
+
 /* ---- The script's surroundings ---- */
+
+/* The libraries that are built in besides the runtime, such as "sqlite". At compile time each has a
+ * CVN_USE_ macro. Names are compared in any case; an index past the end gives NULL. */
+ZRT_API bool cvnExtensionEnabled(cstr sName);
+ZRT_API uint32 cvnExtensionCount(void);
+ZRT_API cstr cvnExtensionName(uint32 iIndex);
 
 /* The directory of the server's executable, which relative paths in its configuration start at. */
 ZRT_API cstr cvnAppPath(void);

@@ -15,5 +15,8 @@ int homeDirectory(PathBuffer& path);
 const char* executablePath();
 // Opens the running executable, even after it was replaced or deleted.
 constexpr const char* kRunningExecutable = "/proc/self/exe";
+// Whatever the process prints to.
+constexpr const char* kStandardOutput = "/proc/self/fd/1";
+constexpr const char* kStandardError = "/proc/self/fd/2";
 
 }  // namespace zrt::platform

@@ -1,9 +1,15 @@
 #include "platform/system_error.h"
 
 #include <cerrno>
+#include <cstring>
 #include <initializer_list>
 
 namespace zrt::platform {
+
+const char* errorText(int code) {
+  const char* text = strerrordesc_np(code);
+  return text ? text : "unknown error";
+}
 
 zerrkind errorKind(int code) {
   // clang-format off

@@ -7,6 +7,8 @@
 namespace zrt::platform {
 
 zerrkind errorKind(int code);
+// "Address already in use"
+const char* errorText(int code);
 
 // For reporting a failed allocation where only a code can travel.
 extern const int kOutOfMemory;

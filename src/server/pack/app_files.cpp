@@ -43,6 +43,13 @@ std::optional<std::string_view> pathBelow(std::string_view directory, std::strin
   return path.substr(directory.size() + 1);
 }
 
+std::string_view takeListItem(std::string_view& list) {
+  list.remove_prefix(std::min(list.find_first_not_of("; "), list.size()));
+  std::string_view item = list.substr(0, list.find(';'));
+  list.remove_prefix(item.size());
+  return item.substr(0, item.find_last_not_of(' ') + 1);
+}
+
 AppFile readAppFile(cstr path) {
   IsolateError isolated;
   Owned<char> resolved = isPath(path) ? resolveAppPath(path) : nullptr;

@@ -24,6 +24,10 @@ zrt::Owned<char> resolveAppPath(cstr path);
 // a path elsewhere. Below cvnAppPath(), that is the path's name in the pack.
 std::optional<std::string_view> pathBelow(std::string_view directory, std::string_view path);
 
+// Removes the next item from a list of directories separated by ';', and returns it without the
+// spaces around it. Empty at the end.
+std::string_view takeListItem(std::string_view& list);
+
 struct AppFile {
   explicit operator bool() const { return content.Data; }
   bool fromPack() const { return content.Data && !owner; }

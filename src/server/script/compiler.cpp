@@ -52,13 +52,6 @@ bool addDirectories(TCCState* compiler, cstr list, int (*add)(TCCState*, cstr)) 
 
 }  // namespace
 
-std::string_view takeListItem(std::string_view& list) {
-  list.remove_prefix(std::min(list.find_first_not_of("; "), list.size()));
-  std::string_view item = list.substr(0, list.find(';'));
-  list.remove_prefix(item.size());
-  return item.substr(0, item.find_last_not_of(' ') + 1);
-}
-
 bool addIncludeDirectories(TCCState* compiler, cstr list) {
   return addDirectories(compiler, list, addIncludeDirectory);
 }

@@ -3,8 +3,6 @@
 
 #include <libtcc.h>
 
-#include <string_view>
-
 #include "cvnbase.h"
 #include "zrt/core/owned.h"
 
@@ -13,12 +11,8 @@ namespace cvn {
 // For one thread at a time. Diagnostics go to the standard error stream.
 using Compiler = zrt::Handle<TCCState, cvnDestroyTCC>;
 
-// Removes the next item from a list of directories separated by ';', and returns it without the
-// spaces around it. Empty at the end.
-std::string_view takeListItem(std::string_view& list);
-
-// Add the directories of such a list, which may be null. A relative one starts at the application
-// directory, and one that doesn't exist is skipped.
+// Add the directories of a list (takeListItem), which may be null. A relative one starts at the
+// application directory, and one that doesn't exist is skipped.
 bool addIncludeDirectories(TCCState* compiler, cstr list);
 bool addLibraryDirectories(TCCState* compiler, cstr list);
 

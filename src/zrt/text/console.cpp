@@ -24,7 +24,7 @@ bool checkStream(zconsolestream stream) {
 bool write(zconsolestream stream, zstrview text, std::string_view ending) {
   if (!checkStream(stream)) return false;
   if (!isValid(text)) return fail(ZERR_ARGUMENT);
-  const Console console{stream};
+  const Console console = platform::Console(stream);
   if (!isUtf8(asText(text)) && platform::isTerminal(console)) {
     return kErrors.failSystem(ZCONSOLE_ERROR_UTF8, "write", platform::kInvalidText,
                               "console text is not valid UTF-8");
@@ -57,11 +57,11 @@ bool zrtConsoleWriteLine(zconsolestream stream, zstrview text) { return write(st
 
 bool zrtConsoleFlush(zconsolestream stream) {
   if (!checkStream(stream)) return false;
-  int code = platform::flushConsole(Console{stream});
+  int code = platform::flushConsole(Console(stream));
   return code == 0 ||
          kErrors.failSystem(ZCONSOLE_ERROR_FLUSH, "flush", code, "failed to flush console");
 }
 
 bool zrtConsoleIsTerminal(zconsolestream stream) {
-  return checkStream(stream) && platform::isTerminal(Console{stream});
+  return checkStream(stream) && platform::isTerminal(Console(stream));
 }

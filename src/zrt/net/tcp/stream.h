@@ -36,6 +36,17 @@ class StreamSponsor {
   ~StreamSponsor() = default;
 };
 
+// A protocol driver's record of a stream. It learns of the end whoever has set the stream's events
+// and data since.
+class StreamKeeper {
+ public:
+  // On the stream's worker, after its last event and its last wait.
+  virtual void streamClosed() = 0;
+
+ protected:
+  ~StreamKeeper() = default;
+};
+
 struct StreamSetup {
   const znetstreamconfig& config;  // Checked.
   const znetstreamevents* events = nullptr;
@@ -66,7 +77,7 @@ struct znetstream final : zrt::WorkerObject {
   znetbuf& input() { return input_; }
   size_t consume(size_t size);
 
-  // The next three are not held to WriteLimit, though their bytes count as queued.
+  // The next four are not held to WriteLimit, though their bytes count as queued.
   //
   // Room for at least `size` bytes, not 0, at the end of the send queue. Empty when the stream
   // takes no sends or memory is short; else commit() must be the next call on this stream.
@@ -75,6 +86,10 @@ struct znetstream final : zrt::WorkerObject {
   void commit(size_t size);
   // A range of any length: OK, CLOSED or ERROR.
   znetresult sendFile(zrt::platform::Descriptor file, uint64 offset, size_t size);
+  // Memory that outlives the stream, likewise.
+  znetresult sendLasting(zbytesview data);
+
+  zrt::StreamKeeper* keeper = nullptr;
 
   // Writes what the socket takes now instead of at the end of the turn. Raises no event.
   void flush();

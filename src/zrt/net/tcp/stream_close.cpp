@@ -105,6 +105,7 @@ void znetstream::finish() {
   if (sponsor_) sponsor_->failed(this, result_, error_.get());
   while (settleOne()) {
   }
+  if (keeper) keeper->streamClosed();
   release();
 }
 

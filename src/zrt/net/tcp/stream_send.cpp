@@ -105,6 +105,11 @@ znetresult znetstream::sendFile(platform::Descriptor file, uint64 offset, size_t
   });
 }
 
+znetresult znetstream::sendLasting(zbytesview data) {
+  return send(data.Size, SIZE_MAX,
+              [&](znetbuf* buffer) { return zrtNetBufAppendBorrow(buffer, data.Data, data.Size); });
+}
+
 void znetstream::afterSend() {
   wake();
   checkHighWater();

@@ -1,0 +1,144 @@
+// The "acme" object. It is checked whole even when it is not enabled.
+#include <charconv>
+#include <cstring>
+
+#include "server/config/fields.h"
+#include "zrt/core/concat.h"
+
+namespace cvn {
+namespace {
+
+// 0 for anything but an array.
+uint32 lengthOf(const zvalue* array) {
+  return zrtValueIs(array, ZVALUE_ARRAY) ? zrtValueCount(array) : 0;
+}
+
+// A number outside 1 to `highest` is ignored.
+bool readIfWithin(Fields& fields, cstr name, int64 highest, uint32& target) {
+  int64 number = 0;
+  if (!fields.read(name, number)) return false;
+  if (number >= 1 && number <= highest) target = number;
+  return true;
+}
+
+bool parseTimeOfDay(std::string_view text, AcmeSettings& acme) {
+  uint32 hour = 24, minute = 60;
+  const char* colon = std::from_chars(text.begin(), text.end(), hour).ptr;
+  if (*colon != ':' || std::from_chars(colon + 1, text.end(), minute).ptr != text.end())
+    return false;
+  acme.checkHour = hour;
+  acme.checkMinute = minute;
+  return hour < 24 && minute < 60;
+}
+
+bool readSchedule(Fields& fields, AcmeSettings& acme) {
+  if (!readIfWithin(fields, "renew_before_days", 89, acme.renewBeforeDays)) return false;
+  if (fields.peek("check_time") && fields.peek("check_interval_hours")) {
+    return fields.problem.set(
+        "acme: 'check_time' and 'check_interval_hours' are mutually exclusive");
+  }
+  cstr time = nullptr;
+  if (!fields.read("check_time", time)) return false;
+  if (!isBlank(time) && !parseTimeOfDay(time, acme)) {
+    return fields.problem.set("acme.check_time expect HH:MM (00:00-23:59), got '%s'", time);
+  }
+  return readIfWithin(fields, "check_interval_hours", 720, acme.checkIntervalHours);
+}
+
+bool readDirectory(Fields fields, AcmeSettings::Directory& directory) {
+  if (!fields.read("name", directory.name) || !fields.read("url", directory.url)) return false;
+  if (isBlank(directory.url)) return fields.problem.set("acme.directories[].url required");
+  if (!fields.read("ca_file", directory.caFile) ||
+      !fields.read("eab_kid_file", directory.eabKidFile) ||
+      !fields.read("eab_hmac_file", directory.eabHmacFile)) {
+    return false;
+  }
+  return !directory.eabKidFile == !directory.eabHmacFile ||
+         fields.problem.set(
+             "acme.directories['%s']: eab_kid_file/eab_hmac_file must appear in pair",
+             directory.name ? directory.name : directory.url);
+}
+
+bool checkDistinct(std::span<const AcmeSettings::Directory> directories, Problem& problem) {
+  for (size_t i = 0; i < directories.size(); ++i) {
+    for (const auto& later : directories.subspan(i + 1)) {
+      if (std::strcmp(directories[i].url, later.url) == 0) {
+        return problem.set("acme.directories: duplicate url %s", later.url);
+      }
+    }
+  }
+  return true;
+}
+
+bool readDirectories(Fields& fields, AcmeSettings& acme) {
+  Problem& problem = fields.problem;
+  AcmeSettings::Directory single{};
+  if (!fields.read("directory", single.url) || !fields.read("ca_file", single.caFile)) return false;
+  zvalue* list = fields.peek("directories");
+  if (!list && !single.url) {
+    return problem.set(R"(acme.directories required (e.g. [{"url":"%s"}]))",
+                       "https://acme-v02.api.letsencrypt.org/directory");
+  }
+  if (!list) return acme.directories.push(single) || problem.set("out of memory (acme directory)");
+  if (single.url) return problem.set("acme: 'directory' and 'directories' are mutually exclusive");
+  if (lengthOf(list) == 0) return problem.set("acme.directories expect non-empty array");
+  if (!acme.directories.resize(lengthOf(list)))
+    return problem.set("out of memory (acme directories)");
+  for (uint32 i = 0; i < lengthOf(list); ++i) {
+    Fields entry = fields.on(zrtValueArrayGet(list, i));
+    if (!entry.isObject()) return problem.set("acme.directories[%u] expect object", i);
+    if (!readDirectory(entry, acme.directories[i])) return false;
+  }
+  return checkDistinct(acme.directories, problem);
+}
+
+bool readCertificate(Fields fields, AcmeSettings::Certificate& certificate) {
+  Problem& problem = fields.problem;
+  cstr& name = certificate.name;
+  if (!fields.read("name", name)) return false;
+  if (isBlank(name)) return problem.set("acme certs[].name required");
+  if (!fields.read("out_dir", certificate.outDir)) return false;
+  if (isBlank(certificate.outDir)) return problem.set("acme certs[%s].out_dir required", name);
+  zvalue* domains = fields.peek("domains");
+  if (lengthOf(domains) == 0)
+    return problem.set("acme certs[%s].domains expect non-empty array", name);
+  for (uint32 i = 0; i < lengthOf(domains); ++i) {
+    // Copied, since the list stays in the root, where scripts can change it.
+    std::string_view domain = textOf(zrtValueArrayGet(domains, i));
+    if (!domain.data()) return problem.set("acme certs[%s].domains[%u] expect string", name, i);
+    cstr copy = fields.keep(zrt::concat({domain}));
+    if (!copy || !certificate.domains.push(copy)) return problem.set("out of memory (acme domain)");
+  }
+  return true;
+}
+
+bool readCertificates(Fields& fields, AcmeSettings& acme) {
+  zvalue* list = fields.peek("certs");
+  if (lengthOf(list) == 0) return fields.problem.set("acme.certs expect non-empty array");
+  if (!acme.certificates.resize(lengthOf(list)))
+    return fields.problem.set("out of memory (acme certs)");
+  for (uint32 i = 0; i < lengthOf(list); ++i) {
+    Fields entry = fields.on(zrtValueArrayGet(list, i));
+    if (!entry.isObject()) return fields.problem.set("acme.certs[%u] expect object", i);
+    if (!readCertificate(entry, acme.certificates[i])) return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool readAcme(Fields fields, AcmeSettings& acme) {
+  if (!fields.isObject()) return fields.problem.set("field 'acme' expect object");
+  if (!fields.read("enabled", acme.enabled) ||
+      !fields.read("account_key_file", acme.accountKeyFile) || !fields.read("email", acme.email) ||
+      !fields.read("dns_key_file", acme.dnsKeyFile) || !readSchedule(fields, acme) ||
+      !readDirectories(fields, acme)) {
+    return false;
+  }
+  if (!acme.dnsKeyFile) return fields.problem.set("acme.dns_key_file required (dns-01)");
+  if (!readCertificates(fields, acme)) return false;
+  if (!acme.enabled) std::puts("[cvn] acme: config present but disabled, daemon not started");
+  return true;
+}
+
+}  // namespace cvn

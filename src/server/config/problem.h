@@ -1,0 +1,33 @@
+// Why reading a configuration or assembling a server failed, in one line for the console.
+#pragma once
+
+#include <cstdarg>
+#include <cstdio>
+
+#include "zrt/core/error.h"
+
+namespace cvn {
+
+class Problem {
+ public:
+  // `return problem.set("field '%s' required", name);` What doesn't fit is cut off.
+  [[gnu::format(printf, 2, 3)]] zrt::Failed set(cstr format, ...) {
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text_, sizeof text_, format, arguments);
+    va_end(arguments);
+    return {};
+  }
+  zrt::Failed outOfMemory() { return set("out of memory"); }
+
+  cstr text() const { return text_; }
+
+ private:
+  char text_[512] = "";
+};
+
+// The current error's message, and in brackets what a person needs to act on it: the system's
+// reason, or the place in a JSON text.
+Problem describeError();
+
+}  // namespace cvn

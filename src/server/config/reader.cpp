@@ -1,0 +1,265 @@
+// From the text of cvn.json to its records. The first mistake ends the reading.
+#include <cstring>
+
+#include "server/config/fields.h"
+#include "server/config/server_class.h"
+#include "server/pack/app_files.h"
+#include "zrt/core/concat.h"
+#include "zrt/file.h"
+#include "zrt/json.h"
+#include "zrt/path.h"
+#include "zrt/text/text.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+
+bool same(cstr left, cstr right) { return std::strcmp(left, right) == 0; }
+
+struct HostText {
+  cstr name;
+  cstr CVN_HostInfo::*field;
+};
+
+constexpr HostText kHostTexts[] = {
+    {"name", &CVN_HostInfo::Name},        {"host", &CVN_HostInfo::Host},
+    {"path", &CVN_HostInfo::Path},        {"devlang", &CVN_HostInfo::DevLang},
+    {"devfile", &CVN_HostInfo::DevFile},  {"tls_ca", &CVN_HostInfo::TlsCA},
+    {"tls_cert", &CVN_HostInfo::TlsCert}, {"tls_key", &CVN_HostInfo::TlsKey},
+    {"dev_inc", &CVN_HostInfo::DevInc},   {"dev_lib", &CVN_HostInfo::DevLib}};
+
+// What a server may say on behalf of its default host.
+constexpr HostText kServerTexts[] = {{"devlang", &CVN_HostInfo::DevLang},
+                                     {"devfile", &CVN_HostInfo::DevFile},
+                                     {"path", &CVN_HostInfo::Path},
+                                     {"dev_inc", &CVN_HostInfo::DevInc},
+                                     {"dev_lib", &CVN_HostInfo::DevLib}};
+
+bool readTexts(Fields& fields, std::span<const HostText> texts, CVN_HostInfo& host) {
+  return std::all_of(texts.begin(), texts.end(),
+                     [&](HostText text) { return fields.read(text.name, host.*text.field); });
+}
+
+bool readHost(Fields fields, CVN_HostInfo& host) {
+  host.Enabled = true;
+  host.Custom = fields.object;
+  return fields.read("enabled", host.Enabled) && readTexts(fields, kHostTexts, host);
+}
+
+bool readDefaultHost(Fields& fields, CVN_HostInfo& host) {
+  zvalue* object = nullptr;
+  if (!fields.read("host_default", object)) return false;
+  if (!object && !(object = fields.keep(ValuePtr(zrtValueObject())))) return false;
+  if (!fields.on(object).isObject())
+    return fields.problem.set("field 'host_default' expect object");
+  host.Name = "default";
+  if (!readHost(fields.on(object), host)) return false;
+  return *host.Name || fields.problem.set("host_default field 'name' must not be empty");
+}
+
+bool readHosts(Fields& fields, ServerRecord& server) {
+  Problem& problem = fields.problem;
+  zvalue* list = nullptr;
+  if (!fields.read("hosts", list)) return false;
+  if (list && !zrtValueIs(list, ZVALUE_ARRAY)) return problem.set("field 'hosts' expect array");
+  server.HostCount = list ? zrtValueCount(list) : 0;
+  if (!server.allHosts.resize(1 + server.HostCount) || !server.hostList.resize(server.HostCount)) {
+    return problem.outOfMemory();
+  }
+  server.DefaultHost = server.allHosts.data();
+  server.Hosts = server.hostList.data();
+  for (CVN_HostInfo& host : server.allHosts) host.Server = &server;
+  for (uint32 i = 0; i < server.HostCount; ++i) {
+    server.Hosts[i] = &server.allHosts[1 + i];
+    Fields entry = fields.on(zrtValueArrayGet(list, i));
+    if (!entry.isObject()) return problem.set("field 'hosts[%u]' expect object", i);
+    if (!readHost(entry, *server.Hosts[i])) return false;
+  }
+  return true;
+}
+
+bool checkHosts(const ServerRecord& server, const ServerClass& kind, Problem& problem) {
+  for (uint32 i = 0; i < server.HostCount; ++i) {
+    const CVN_HostInfo& host = *server.Hosts[i];
+    if (isBlank(host.Name)) return problem.set("field 'hosts[%u].name' required", i);
+    auto namesake = [&](const CVN_HostInfo& earlier) { return same(earlier.Name, host.Name); };
+    if (std::any_of(server.allHosts.begin(), &host, namesake)) {
+      return problem.set("duplicate host name '%s'", host.Name);
+    }
+    if (kind.routesHosts && host.Enabled && isBlank(host.Host)) {
+      return problem.set("virtual host '%s' requires non-empty field 'host'", host.Name);
+    }
+  }
+  return true;
+}
+
+bool readQueueSizes(Fields& fields, const ServerClass& kind, CVN_ServerInfo& server) {
+  int64 backlog = 0, receiveLimit = 0;
+  if (!fields.read("backlog", backlog)) return false;
+  if (backlog < 0 || backlog > INT32_MAX) return fields.problem.set("field 'backlog' out of range");
+  if (!fields.read("recv_limit", receiveLimit)) return false;
+  if (receiveLimit < 0) return fields.problem.set("field 'recv_limit' out of range");
+  if (kind.transport == ServerClass::kDatagram && receiveLimit > 65535) {
+    return fields.problem.set("field 'recv_limit' exceeds UDP datagram limit 65535");
+  }
+  server.Backlog = backlog;
+  server.RecvLimit = receiveLimit;
+  return true;
+}
+
+bool readTlsEndpoint(Fields& fields, const ServerClass& kind, CVN_ServerInfo& server) {
+  Problem& problem = fields.problem;
+  if (kind.transport == ServerClass::kDatagram)
+    return problem.set("field 'tls' not supported on udp");
+  int64 port = 443;
+  if (!fields.read("port_tls", port)) return false;
+  if (port < 1 || port > 65535) return problem.set("field 'port_tls' out of range (1-65535)");
+  server.PortTLS = port;
+  if (!fields.read("ip_tls", server.IPTLS)) return false;
+  bool sameAddress =
+      isBlank(server.IPTLS) || same(server.IPTLS, isBlank(server.IP) ? "0.0.0.0" : server.IP);
+  return !sameAddress || server.Port != server.PortTLS ||
+         problem.set("plain and tls listeners for server '%s' must use different endpoints",
+                     server.Name);
+}
+
+bool readEndpoints(Fields& fields, const ServerClass& kind, CVN_ServerInfo& server) {
+  if (kind.local) server.IP = "127.0.0.1";
+  if (!fields.read("ip", server.IP) || !fields.read("tls", server.TLS) ||
+      !readQueueSizes(fields, kind, server)) {
+    return false;
+  }
+  if (kind.transport == ServerClass::kOwn) return true;
+  int64 port = 0;
+  if (!fields.read("port", port)) return false;
+  if (port < (kind.local ? 0 : 1) || port > 65535) {
+    return fields.problem.set("field 'port' required (1-65535%s) for class '%s'",
+                              kind.local ? " or 0 (auto)" : "", server.Class);
+  }
+  server.Port = port;
+  return !server.TLS || readTlsEndpoint(fields, kind, server);
+}
+
+bool readServer(Fields fields, ServerRecord& server) {
+  Problem& problem = fields.problem;
+  server.Enabled = true;
+  server.Custom = fields.object;
+  if (!server.allHosts.resize(1)) return problem.outOfMemory();
+  if (!readTexts(fields, kServerTexts, server.allHosts[0]) ||
+      !fields.read("enabled", server.Enabled) || !fields.read("class", server.Class)) {
+    return false;
+  }
+  const ServerClass* kind = findServerClass(server.Class);
+  if (!kind) return problem.set("field 'class' must be http/app/ws/tcp/udp/custom");
+  if (!fields.read("name", server.Name)) return false;
+  if (isBlank(server.Name)) return problem.set("field 'name' required");
+  return readEndpoints(fields, *kind, server) && readDefaultHost(fields, server.allHosts[0]) &&
+         readHosts(fields, server) && checkHosts(server, *kind, problem);
+}
+
+bool readServers(Fields& fields) {
+  Problem& problem = fields.problem;
+  Vector<ServerRecord>& servers = fields.config.servers;
+  zvalue* list = nullptr;
+  if (!fields.read("services", list)) return false;
+  if (!zrtValueIs(list, ZVALUE_ARRAY)) return problem.set("field 'services' expect array");
+  if (!servers.resize(zrtValueCount(list))) return problem.outOfMemory();
+  for (uint32 i = 0; i < servers.size(); ++i) {
+    Fields entry = fields.on(zrtValueArrayGet(list, i));
+    if (!entry.isObject()) return problem.set("field 'services[%u]' expect object", i);
+    if (!readServer(entry, servers[i])) return false;
+  }
+  for (ServerRecord& server : servers) {
+    auto namesake = [&](const ServerRecord& later) { return same(later.Name, server.Name); };
+    if (std::any_of(&server + 1, servers.end(), namesake)) {
+      return problem.set("duplicate server name '%s'", server.Name);
+    }
+  }
+  return true;
+}
+
+bool readEngine(Fields fields) {
+  if (!fields.isObject()) return fields.problem.set("field 'engine' expect object");
+  int64 workers = 0;
+  if (!fields.read("workers", workers)) return false;
+  fields.config.workers = workers;
+  return (workers >= 0 && workers <= 1024) ||
+         fields.problem.set("field 'engine.workers' expect integer in range 0..1024");
+}
+
+Owned<char> resolve(std::string_view base, std::string_view name) {
+  if (name.starts_with('/')) return concat({name});
+  zstrview parts[] = {strView(base), strView(name)};
+  return Owned<char>(zrtPathBuild(parts, 2, ZPATH_NATIVE));
+}
+
+Owned<char> resolveList(std::string_view base, std::string_view list) {
+  StringBuilder resolved;
+  for (std::string_view item; !(item = takeListItem(list)).empty();) {
+    Owned<char> path = resolve(base, item);
+    if (!path) return nullptr;
+    if (!resolved.empty()) resolved.append(';');
+    resolved.append(path.get());
+  }
+  return Owned<char>(resolved.release());
+}
+
+bool resolveFileNames(Fields& fields, std::string_view base, CVN_HostInfo& host) {
+  for (cstr* name : {&host.Path, &host.DevFile, &host.TlsCA, &host.TlsCert, &host.TlsKey}) {
+    if (!isBlank(*name) && !(*name = fields.keep(resolve(base, *name)))) return false;
+  }
+  for (cstr* list : {&host.DevInc, &host.DevLib}) {
+    if (!isBlank(*list) && !(*list = fields.keep(resolveList(base, *list)))) return false;
+  }
+  return true;
+}
+
+bool readRoot(Fields fields, cstr path) {
+  Config& config = fields.config;
+  zvalue *engine = fields.peek("engine"), *acme = fields.peek("acme");
+  if ((engine && !readEngine(fields.on(engine))) ||
+      (acme && !readAcme(fields.on(acme), config.acme)) || !readServers(fields)) {
+    return false;
+  }
+  config.path = fields.keep(concat({path}));
+  Owned<char> base(zrtPathParent(path));
+  if (!config.path || !base) return fields.problem.outOfMemory();
+  for (ServerRecord& server : config.servers) {
+    for (CVN_HostInfo& host : server.allHosts) {
+      if (!resolveFileNames(fields, base.get(), host)) return false;
+    }
+  }
+  return true;
+}
+
+Failed failToParse(cstr sourceName, Problem& problem) {
+  return problem.set("parse '%.200s' failed: %.240s", sourceName,
+                     zrtGetError() ? describeError().text() : "root expect object");
+}
+
+}  // namespace
+
+void releaseConfig(Config* config) {
+  if (config->references.release()) destroy(config);
+}
+
+ConfigRef parseConfig(std::string_view text, cstr path, cstr sourceName, Problem& problem) {
+  IsolateError isolated;
+  ConfigRef config(new (Heap()) Config);
+  if (!config) return problem.outOfMemory();
+  config->root.reset(zrtJsonParse(strView(text)));
+  Fields fields(*config, config->root.get(), problem);
+  if (!fields.isObject()) return failToParse(sourceName, problem);
+  return readRoot(fields, path) ? std::move(config) : nullptr;
+}
+
+ConfigRef loadConfig(cstr path, Problem& problem) {
+  IsolateError isolated;
+  size_t size;
+  Owned<uint8> text(zrtFileReadAllLimit(path, ZJSON_INPUT_DEFAULT, &size));
+  if (!text) return failToParse(path, problem);
+  return parseConfig(asText(zbytesview{text.get(), size}), path, path, problem);
+}
+
+}  // namespace cvn

@@ -1,0 +1,40 @@
+// The six classes of server, as far as a configuration is concerned.
+#pragma once
+
+#include <string_view>
+
+#include "zrt/core.h"
+
+namespace cvn {
+
+struct ServerClass {
+  enum Transport { kStream, kDatagram, kOwn };  // kOwn: the script opens what it needs.
+
+  std::string_view name;
+  Transport transport;
+  bool routesHosts = false;  // Else only the default host is used.
+  bool servesFiles = false;  // Else a host needs a script.
+  bool local = false;        // Listens on the loopback address, and on any port, unless told more.
+};
+
+inline constexpr ServerClass kServerClasses[] = {
+    {.name = "http", .transport = ServerClass::kStream, .routesHosts = true, .servesFiles = true},
+    {.name = "app",
+     .transport = ServerClass::kStream,
+     .routesHosts = true,
+     .servesFiles = true,
+     .local = true},
+    {.name = "ws", .transport = ServerClass::kStream, .routesHosts = true},
+    {.name = "tcp", .transport = ServerClass::kStream},
+    {.name = "udp", .transport = ServerClass::kDatagram},
+    {.name = "custom", .transport = ServerClass::kOwn},
+};
+
+constexpr const ServerClass* findServerClass(cstr name) {
+  for (const ServerClass& each : kServerClasses) {
+    if (name && each.name == name) return &each;
+  }
+  return nullptr;
+}
+
+}  // namespace cvn

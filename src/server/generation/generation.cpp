@@ -1,0 +1,69 @@
+#include "server/generation/generation.h"
+
+#include "server/generation/reaper.h"
+#include "server/generation/service.h"
+#include "server/script/script.h"
+
+namespace cvn {
+
+using namespace zrt;
+
+Generation::Generation(uint64 id, CVN_ServerInfo& server, Config& config)
+    : id(id), server(server), config(config.retain()), timers(*this) {
+  server.Generation = this;
+}
+
+GenerationRef Generation::create(CVN_ServerInfo& server, Config& config) {
+  static constinit std::atomic<uint64> lastId;
+  return GenerationRef(new (Heap()) Generation(++lastId, server, config));
+}
+
+Generation::~Generation() {
+  std::printf("[cvn] generation finalized: server '%s' (connections=0)\n", server.Name);
+  setService(nullptr);
+  for (CVN_HostInfo& host : hostsOf(server)) publishScript(&host, nullptr);
+  server.Generation = nullptr;
+}
+
+void Generation::setService(Owned<Service> service) {
+  service_ = std::move(service);
+  server.Runtime = service_.get();
+}
+
+void Generation::publish() {
+  server.State = server.Enabled ? CVN_RUN_RUNNING : CVN_RUN_STOPPED;
+  for (CVN_HostInfo& host : hostsOf(server))
+    host.State = host.Enabled ? server.State : CVN_RUN_STOPPED;
+  if (service_) service_->slot->handTo(this);
+  timers.open();
+}
+
+void Generation::finishScripts() {
+  timers.close();
+  for (CVN_HostInfo& host : hostsOf(server)) {
+    if (ScriptRef script = retainScript(&host)) script->finish();
+  }
+}
+
+void Generation::retire() {
+  if (retired_.exchange(true)) return;
+  timers.close();
+  endUse(this);
+}
+
+void Generation::reap() {
+  if (finalized_) return destroy(this);
+  finishScripts();
+  finalized_ = true;
+  releaseGeneration(this);
+}
+
+void endUse(Generation* generation) {
+  if (generation->uses_.release()) reaper::submit(generation);
+}
+
+void releaseGeneration(Generation* generation) {
+  if (generation->references_.release()) reaper::submit(generation);
+}
+
+}  // namespace cvn

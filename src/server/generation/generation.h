@@ -1,0 +1,69 @@
+// A generation: one version of one server, with its scripts, its timers and its class's state.
+//
+// It is assembled, published, and in the end retired. Two kinds of holder keep it from going then:
+//  - a Use, which a connection or a timer has. When the last one is gone, the scripts have had
+//  their
+//    last call but one, and get their ServiceUnit;
+//  - a reference, which a script's lease on the server is. When the last one is gone too, the code
+//    and the records are freed.
+// Being unretired counts as one use, and all uses together count as one reference. Both last steps
+// are left to the reaper, so that whoever lets go never runs script code or blocks.
+#pragma once
+
+#include <atomic>
+
+#include "server/config/config.h"
+#include "server/generation/timers.h"
+#include "zrt/core/linked_list.h"
+
+namespace cvn {
+
+class Service;
+
+class Generation {
+ public:
+  // The generation is live and has one reference for the caller, who must retire it in the end.
+  static GenerationRef create(CVN_ServerInfo& server, Config& config);
+  static Generation* of(const CVN_ServerInfo* server) {
+    return server ? static_cast<Generation*>(server->Generation) : nullptr;
+  }
+
+  // Null once it has been finalised, and once it is being freed.
+  Use use() { return Use(uses_.tryRetain() ? this : nullptr); }
+  GenerationRef retain() { return GenerationRef(references_.tryRetain() ? this : nullptr); }
+
+  Service* service() const { return service_.get(); }
+  void setService(zrt::Owned<Service> service);
+
+  // Under the topology lock: from here on it gets connections, and its timers fire.
+  void publish();
+  // Ends the timers and runs the scripts' ServiceUnit now, ahead of the retirement.
+  void finishScripts();
+  // Its service has stopped listening. Calls after the first do nothing.
+  void retire();
+  // Whether the last use is gone and every ServiceUnit has returned.
+  bool finalized() const { return finalized_; }
+
+  // For the reaper: the step that is due.
+  void reap();
+  zrt::Link<Generation> reaperLink;
+
+  const uint64 id;  // Grows with every generation of the process, from 1.
+  CVN_ServerInfo& server;
+  const ConfigRef config;
+  Timers timers;
+
+  ~Generation();
+
+ private:
+  friend void endUse(Generation*);
+  friend void releaseGeneration(Generation*);
+
+  Generation(uint64 id, CVN_ServerInfo& server, Config& config);
+
+  zrt::Owned<Service> service_;
+  zrt::RefCount uses_{1}, references_{2};
+  std::atomic<bool> retired_, finalized_;
+};
+
+}  // namespace cvn

@@ -1,0 +1,55 @@
+// The timers that one generation's scripts have started (cvnTimerAfter).
+//
+// A timer that falls due before its generation is published is parked, and runs after that: a
+// worker never waits for a publication, since ServiceInit may be waiting for that very worker.
+//
+// The engine knows a timer only by its id. Whoever takes the record out of the table owns it, so a
+// cancellation works at once, even if the engine's own timer can't be reached and fires in vain.
+#pragma once
+
+#include "server/generation/holders.h"
+#include "server/script/script.h"
+#include "zrt/core/linked_list.h"
+#include "zrt/net_engine.h"
+
+namespace cvn {
+
+class Timers {
+ public:
+  explicit Timers(Generation& generation);
+
+  // All of these from any thread. 0 once closed.
+  uint64 start(ScriptRef script, uint32 milliseconds, CVN_TimerProc procedure, ptr data);
+  static bool cancel(uint64 id);
+
+  // Lets them fire.
+  void open();
+  // Cancels them all, and refuses new ones.
+  void close();
+
+ private:
+  struct Timer {
+    Use use;  // Before the script, which must go first.
+    ScriptRef script;
+    CVN_TimerProc procedure;
+    ptr data;
+    uint64 id = 0, engineId = 0;
+    bool parked = false;
+    zrt::Link<Timer> link;
+  };
+  using List = zrt::LinkedList<Timer, &Timer::link>;
+
+  static Timer* find(uint64 id);
+  static zrt::Owned<Timer> take(Timer* timer);
+  static void run(zrt::Owned<Timer> timer);
+  static void onDue(znetworker*, uint64, znetresult result, ptr id);
+  static void runParked(znetworker*, ptr generation);
+
+  Generation& generation_;
+  // One mutex, for the whole process, guards these and the table.
+  enum { kUnpublished, kOpen, kClosed } state_ = kUnpublished;
+  List pending_, parked_;
+  znetpost post_;
+};
+
+}  // namespace cvn

@@ -1,0 +1,85 @@
+#include "server/process/assembly.h"
+
+#include "server/config/server_class.h"
+#include "server/protocol/http_service.h"
+
+namespace cvn {
+namespace {
+
+bool assembleCustom(Generation& generation, Problem&) {
+  std::printf("[cvn] server '%s' custom ready (manual assembly)\n", generation.server.Name);
+  return true;
+}
+
+struct Assembler {
+  std::string_view className;
+  bool (*assemble)(Generation&, Problem&);
+};
+
+constexpr Assembler kAssemblers[] = {
+    {"http", HttpService::assemble},
+    {"app", HttpService::assemble},
+    {"custom", assembleCustom},
+};
+
+bool assembleService(Generation& generation, const ServerClass& kind, Problem& problem) {
+  const CVN_ServerInfo& server = generation.server;
+  if (server.TLS && kind.transport != ServerClass::kOwn) {
+    return problem.set("server '%s' asks for tls, which this version does not have", server.Name);
+  }
+  for (const Assembler& each : kAssemblers) {
+    if (each.className == kind.name) return each.assemble(generation, problem);
+  }
+  return problem.set("server '%s' is of class %s, which this version does not have", server.Name,
+                     server.Class);
+}
+
+bool startScript(CVN_HostInfo& host, const ServerClass& kind) {
+  if (!host.Enabled || (!hasScript(host) && kind.servesFiles)) return true;
+  if (!hasScript(host)) {
+    std::printf("[cvn] server '%s' host '%s' class %s requires devfile\n", host.Server->Name,
+                host.Name, host.Server->Class);
+    return false;
+  }
+  ScriptRef script = loadScript(&host);
+  if (!script) return false;
+  script->initialize();
+  publishScript(&host, std::move(script));
+  return true;
+}
+
+bool startScripts(std::span<CVN_HostInfo> hosts, const ServerClass& kind) {
+  for (size_t i = 0; i < hosts.size(); ++i) {
+    if (startScript(hosts[i], kind)) continue;
+    while (i-- > 0) {
+      if (ScriptRef script = retainScript(&hosts[i])) script->finish();
+    }
+    return false;
+  }
+  return true;
+}
+
+}  // namespace
+
+bool assemble(Generation& generation) {
+  CVN_ServerInfo& server = generation.server;
+  if (!server.Enabled) {
+    server.State = server.DefaultHost->State = CVN_RUN_STOPPED;
+    std::printf("[cvn] server '%s' disabled, skipped\n", server.Name);
+    return true;
+  }
+  const ServerClass& kind = *findServerClass(server.Class);
+  Problem problem;
+  // Checked ahead of the service, so that no script has run for a server that can't start.
+  if (kind.routesHosts && !VirtualHosts().build(server, problem)) {
+    std::printf("[cvn] server '%s' virtual host config invalid: %s\n", server.Name, problem.text());
+    return false;
+  }
+  std::span<CVN_HostInfo> hosts = hostsOf(server);
+  if (!startScripts(kind.routesHosts ? hosts : hosts.first(1), kind)) return false;
+  if (assembleService(generation, kind, problem)) return true;
+  std::printf("[cvn] %s\n", problem.text());
+  return false;
+}
+
+}  // namespace cvn

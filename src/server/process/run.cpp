@@ -1,0 +1,160 @@
+// Order matters in both directions. Every ServiceInit of a server runs before its listener exists,
+// and no server takes a connection before all are assembled. On the way down no script's code is
+// unloaded before the engine has stopped, since the engine calls back whatever is left on it.
+#include "server/process/run.h"
+
+#include "platform/stop_signal.h"
+#include "server/config/server_class.h"
+#include "server/generation/reaper.h"
+#include "server/generation/registry.h"
+#include "server/generation/service.h"
+#include "server/process/assembly.h"
+#include "server/protocol/connection.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+
+// How long clients get to take what is queued for them.
+constexpr uint64 kGraceTime = 10'000'000;
+constexpr uint64 kReportInterval = 5'000'000;
+
+Failed complain(cstr what) {
+  std::printf("[cvn] %s\n", what);
+  return {};
+}
+
+// Its script has built its own listeners and connections, and only its ServiceUnit closes them.
+bool isCustom(const GenerationRef& generation) {
+  return findServerClass(generation->server.Class)->transport == ServerClass::kOwn;
+}
+
+class Process {
+ public:
+  explicit Process(Config& config) : config_(config) {}
+
+  bool run() {
+    if (!startEngine()) return false;
+    bool started = (reaper::start() || complain("generation reaper init failed")) &&
+                   (startServers() || complain("assemble failed, exit"));
+    if (started) {
+      if (config_.acme.enabled) std::puts("[cvn] acme: this version renews no certificates");
+      std::puts("[cvn] running, press Ctrl+C to stop");
+      platform::waitForStopSignal();
+      std::puts("[cvn] stopping");
+    }
+    stopServers();
+    waitUntilQuiet();
+    stopEngine();
+    for (const GenerationRef& generation : generations_) generation->retire();
+    generations_.clear();
+    reaper::stop();
+    return started;
+  }
+
+ private:
+  bool startEngine() {
+    znetengineconfig settings;
+    zrtNetEngineConfigInit(&settings);
+    settings.Workers = config_.workers;
+    engine_ = zrtNetEngineCreate(&settings);
+    if (!engine_) return complain("engine create failed");
+    if (!zrtNetEngineStart(engine_)) {
+      zrtNetEngineDestroy(engine_);
+      return complain("engine start failed");
+    }
+    for (CVN_ServerInfo& server : config_.servers) server.Engine = engine_;
+    std::printf("[cvn] engine started, workers=%u\n", zrtNetEngineWorkerCount(engine_));
+    return true;
+  }
+
+  bool startServers() {
+    for (CVN_ServerInfo& server : config_.servers) {
+      GenerationRef generation;
+      if (generations_.reserve(config_.servers.size()))
+        generation = Generation::create(server, config_);
+      if (!generation) {
+        std::printf("[cvn] server '%s' generation create failed\n", server.Name);
+        return false;
+      }
+      generations_.pushReserved(std::move(generation));
+    }
+    registry::open(config_);
+    auto assembles = [](const GenerationRef& generation) { return assemble(*generation); };
+    return std::all_of(generations_.begin(), generations_.end(), assembles) && publishAll();
+  }
+
+  bool publishAll() {
+    Lock lock(registry::mutex());
+    for (const GenerationRef& generation : generations_) {
+      if (Service* service = generation->service(); service && !service->slot->intact()) {
+        std::printf("[cvn] server '%s' initial listener activation precheck failed\n",
+                    generation->server.Name);
+        return false;
+      }
+    }
+    for (const GenerationRef& generation : generations_) generation->publish();
+    return true;
+  }
+
+  void stopServers() {
+    for (const GenerationRef& generation : generations_) {
+      if (Service* service = generation->service()) service->slot.reset();
+    }
+    Connection::closeAll(engine_);
+    for (const GenerationRef& generation : generations_) {
+      if (isCustom(generation)) generation->finishScripts();
+    }
+    registry::close();
+    for (const GenerationRef& generation : generations_) {
+      if (!isCustom(generation)) generation->retire();
+    }
+  }
+
+  // Until the connections are gone, every ServiceUnit has run, and what scripts held is let go.
+  void waitUntilQuiet() {
+    zdeadline graceEnds = zrtDeadlineAfter(kGraceTime),
+              nextReport = zrtDeadlineAfter(kReportInterval);
+    auto done = [](const GenerationRef& generation) {
+      return isCustom(generation) || generation->finalized();
+    };
+    for (;; zrtSleep(1)) {
+      bool finalized = std::all_of(generations_.begin(), generations_.end(), done);
+      uint32 leases = registry::leases();
+      znetenginestats engine;
+      zrtNetEngineStats(engine_, &engine);
+      if (finalized && leases == 0 && engine.LiveObjects == 0) return;
+      if (zrtDeadlineExpired(nextReport)) {
+        nextReport += kReportInterval;
+        if (leases) std::printf("[cvn] waiting topology leases: %u\n", leases);
+        if (engine.LiveObjects)
+          std::printf("[cvn] waiting for %zu live engine objects to close\n", engine.LiveObjects);
+      }
+      if (zrtDeadlineExpired(graceEnds)) {
+        graceEnds = ZRT_DEADLINE_NEVER;
+        Connection::abortAll(engine_);
+      }
+    }
+  }
+
+  void stopEngine() {
+    while (!zrtNetEngineStop(engine_)) {
+      std::puts("[cvn] engine stop deferred: terminal callbacks still draining");
+      zrtSleep(100);
+    }
+    zrtNetEngineDestroy(engine_);
+    for (CVN_ServerInfo& server : config_.servers) server.Engine = nullptr;
+    std::puts("[cvn] engine stopped");
+  }
+
+  Config& config_;
+  znetengine* engine_ = nullptr;
+  Vector<GenerationRef> generations_;
+};
+
+}  // namespace
+
+bool runServers(Config& config) { return Process(config).run(); }
+
+}  // namespace cvn

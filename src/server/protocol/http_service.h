@@ -1,0 +1,44 @@
+// The "http" and "app" classes.
+#pragma once
+
+#include "server/generation/generation.h"
+#include "server/generation/service.h"
+#include "server/protocol/http_request.h"
+#include "server/protocol/secret_files.h"
+#include "server/protocol/site.h"
+#include "server/protocol/virtual_hosts.h"
+
+namespace cvn {
+
+class HttpService final : public Service {
+ public:
+  // The hosts' scripts are loaded.
+  static bool assemble(Generation& generation, Problem& problem);
+
+  bool accept(znetstream* stream, Use use) override;
+
+  // Each worker keeps one request record for whichever connection needs it next, so that an idle
+  // connection holds none and a busy one allocates none.
+  zrt::Owned<HttpRequest>& spareRequest(uint32 worker) { return spares_[worker].request; }
+
+  VirtualHosts virtualHosts;
+  zrt::Vector<Site> sites;  // One for each host. That of a disabled host is empty.
+  SecretFiles secrets;
+  zhttp1limits headLimits{65536, 8192, 8192, HttpRequest::kMaxFields};
+  size_t inputLimit = 0, bodyLimit = 0, pathLimit = 2048;
+  size_t idleTimeout = 0;  // In milliseconds.
+
+ private:
+  struct Spare {
+    zrt::Owned<HttpRequest> request;
+    char ownCacheLine[120];
+  };
+
+  bool readLimits(const CVN_ServerInfo& server, Problem& problem);
+  bool openSites(Generation& generation, Problem& problem);
+  bool listen(CVN_ServerInfo& server, const znetaddr& address, Problem& problem);
+
+  zrt::Vector<Spare> spares_;
+};
+
+}  // namespace cvn

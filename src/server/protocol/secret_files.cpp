@@ -1,0 +1,120 @@
+#include "server/protocol/secret_files.h"
+
+#include "platform/crash_report.h"
+#include "platform/system_error.h"
+#include "server/pack/app_files.h"
+#include "zrt/core/concat.h"
+#include "zrt/path.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+
+constexpr cstr kStoreName = "acme-store";
+
+// File systems stamp their files from a coarse clock.
+constexpr ztime kStampError = ZRT_TIME_SECOND;
+
+std::string_view lastName(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+
+// A directory that we may not list is somebody else's, and counts as empty.
+bool listInto(Vector<Owned<char>>& paths, cstr directory) {
+  platform::Listing listing;
+  if (int code = listing.open(directory)) return platform::errorKind(code) == ZERR_PERMISSION;
+  cstr name;
+  for (zfiletype type; listing.next(&name, &type) == 0;) {
+    if (!name) return true;
+    bool dots = name == std::string_view(".") || name == std::string_view("..");
+    if (!dots && !paths.push(concat({directory, "/", name}))) return false;
+  }
+  return false;
+}
+
+}  // namespace
+
+bool SecretFiles::collect(Config& config) {
+  const AcmeSettings& acme = config.acme;
+  bool whole = true;
+  for (cstr path :
+       {config.path, acme.accountKeyFile, acme.dnsKeyFile, platform::executablePath(),
+        platform::kRunningExecutable, platform::kStandardOutput, platform::kStandardError}) {
+    whole &= add(path);
+  }
+  for (const auto& directory : acme.directories)
+    whole &= add(directory.eabKidFile) && add(directory.eabHmacFile);
+  for (const auto& certificate : acme.certificates) whole &= add(certificate.outDir, "key.pem");
+  for (ServerRecord& server : config.servers) {
+    for (const CVN_HostInfo& host : server.allHosts) whole &= add(host.DevFile) && add(host.TlsKey);
+  }
+  store_ = resolveAppPath(kStoreName);
+  return whole && store_;
+}
+
+bool SecretFiles::add(cstr path, cstr below) {
+  if (isBlank(path)) return true;
+  Owned<char> resolved = resolveAppPath(path);
+  if (resolved && below) resolved.reset(zrtPathJoin(resolved.get(), below));
+  return resolved && paths_.push(std::move(resolved));
+}
+
+bool SecretFiles::contains(std::string_view path, const zfileinfo& file) {
+  std::string_view name = lastName(path);
+  if (platform::isCrashFile(name, file.Mode)) return true;
+  // A file that came with a renamed directory can be new in its place, though it has not changed.
+  auto namesake = [&](const Owned<char>& secret) { return lastName(secret.get()) == name; };
+  bool suspect =
+      path.find(kStoreName) != path.npos || std::any_of(paths_.begin(), paths_.end(), namesake);
+
+  Lock lock(mutex_);
+  auto listed = [&] {
+    return std::count(identities_.begin(), identities_.end(), Identity{file.Device, file.Identity});
+  };
+  // One that is listed is looked at again, too: its inode may have passed to another file.
+  if (!suspect && file.Changed < coveredUntil_ && !listed()) return false;
+  return !scan() || listed();
+}
+
+bool SecretFiles::contains(const Pack::Entry& entry) const {
+  auto isEntry = [&](const Owned<char>& secret) {
+    std::optional<std::string_view> name = pathBelow(cvnAppPath(), secret.get());
+    return name && appPack()->find(*name) == &entry;
+  };
+  return pathBelow(kStoreName, entry.name) || std::any_of(paths_.begin(), paths_.end(), isEntry);
+}
+
+bool SecretFiles::scan() {
+  IsolateError isolated;
+  ztime start = zrtNow();
+  identities_.clear();
+  zfileinfo info;
+  bool whole = scanStore();
+  for (const Owned<char>& path : paths_) whole &= note(path.get(), info);
+  coveredUntil_ = whole ? start - kStampError : INT64_MIN;
+  return whole;
+}
+
+// What doesn't exist has the type NONE, and is no failure.
+bool SecretFiles::note(cstr path, zfileinfo& info) {
+  info.Type = ZFILE_TYPE_NONE;
+  return platform::statPath(path, true, &info) != 0 ||
+         identities_.push({info.Device, info.Identity});
+}
+
+bool SecretFiles::scanStore() {
+  Vector<Owned<char>> pending;
+  if (!pending.push(concat({store_.get()}))) return false;
+  while (!pending.empty()) {
+    Owned<char> path = std::move(pending.back());
+    pending.pop();
+    zfileinfo info;
+    if (!path || !note(path.get(), info)) return false;
+    if (info.Type != ZFILE_TYPE_DIRECTORY) continue;
+    // Links can lead in a circle.
+    bool seen = std::count(identities_.begin(), identities_.end(), identities_.back()) > 1;
+    if (!seen && !listInto(pending, path.get())) return false;
+  }
+  return true;
+}
+
+}  // namespace cvn

@@ -1,0 +1,44 @@
+// The files that are never served, wherever a site's directory happens to lie: the configuration,
+// scripts, private keys, the certificate store, the server's own output, crash files and the
+// executable.
+//
+// They are told by device and inode, so no link or spelling gets past. Editors and renewals replace
+// files while the server runs, so the list is made anew whenever it could be out of date for the
+// file in question.
+#pragma once
+
+#include "server/config/config.h"
+#include "server/pack/pack.h"
+#include "zrt/core/lock.h"
+#include "zrt/file.h"
+
+namespace cvn {
+
+class SecretFiles {
+ public:
+  bool collect(Config& config);
+
+  // Both from any thread. `path` is how the file was asked for.
+  bool contains(std::string_view path, const zfileinfo& file);
+  bool contains(const Pack::Entry& entry) const;
+
+ private:
+  struct Identity {
+    uint64 device, inode;
+    bool operator==(const Identity&) const = default;
+  };
+
+  bool add(cstr path, cstr below = nullptr);
+  bool scan();
+  bool scanStore();
+  bool note(cstr path, zfileinfo& info);
+
+  zrt::Vector<zrt::Owned<char>> paths_;
+  zrt::Owned<char> store_;
+
+  zrt::Mutex mutex_;  // Guards the next two.
+  zrt::Vector<Identity> identities_;
+  ztime coveredUntil_ = INT64_MIN;  // What last changed before this, the list knows about.
+};
+
+}  // namespace cvn

@@ -1,0 +1,111 @@
+#include "server/protocol/static_files.h"
+
+#include <cstring>
+
+#include "zrt/codec.h"
+#include "zrt/core/concat.h"
+#include "zrt/environment.h"
+
+namespace cvn {
+
+using namespace zrt;
+
+void StaticFiles::serve(const zhttptarget& target, size_t pathLimit) const {
+  if (uint16 status = tryToServe(target, pathLimit)) sendErrorPage(status);
+}
+
+// Returns 0, or the status of the refusal that is still to be sent.
+uint16 StaticFiles::tryToServe(const zhttptarget& target, size_t pathLimit) const {
+  if (!(request_.MethodCode & (ZHTTP_METHOD_GET | ZHTTP_METHOD_HEAD)))
+    return ZHTTP_STATUS_METHOD_NOT_ALLOWED;
+  // The target has been parsed, so its escapes are sound and only an absolute one has no path.
+  size_t size;
+  Owned<uint8> decoded(zrtPercentDecodeNew(target.Path.Size ? target.Path : strView("/"), &size));
+  if (!decoded) return ZHTTP_STATUS_INTERNAL_SERVER_ERROR;
+  if (size > pathLimit) return ZHTTP_STATUS_URI_TOO_LONG;
+  std::string_view path = asText(zbytesview{decoded.get(), size});
+  if (uint16 status = checkPath(path)) return status;
+
+  path.remove_prefix(1);
+  bool served = (site_.root && serveFromDisk(path.data())) || (appPack() && serveFromPack(path));
+  return served ? 0 : ZHTTP_STATUS_NOT_FOUND;
+}
+
+uint16 StaticFiles::checkPath(std::string_view path) const {
+  if (!path.starts_with('/')) return ZHTTP_STATUS_BAD_REQUEST;
+  if (path.starts_with("//")) return ZHTTP_STATUS_FORBIDDEN;
+  for (uint8 byte : path) {
+    if (byte < ' ' || byte == 0x7F) return ZHTTP_STATUS_BAD_REQUEST;
+    if (byte == '\\') return ZHTTP_STATUS_FORBIDDEN;
+  }
+  bool climbs = path.find("/../") != path.npos || path.ends_with("/..");
+  bool hidden = site_.denyDotFiles && path.find("/.") != path.npos;
+  return climbs || hidden ? ZHTTP_STATUS_FORBIDDEN : 0;
+}
+
+template <class Send>
+bool StaticFiles::tryIndexFiles(std::string_view directory, Send send) const {
+  cstr separator = directory.empty() || directory.ends_with('/') ? "" : "/";
+  for (const Owned<char>& name : site_.indexFiles) {
+    Owned<char> path = concat({directory, separator, name.get()});
+    if (path && send(path.get())) return true;
+  }
+  return false;
+}
+
+bool StaticFiles::serveFromDisk(cstr path) const {
+  ServedFile file;
+  auto open = [&](cstr name) { return openForServing(site_.root.get(), name, &file); };
+  auto send = [&](cstr name) {
+    return sendIfRegular(name, std::move(file), ZHTTP_STATUS_OK, contentTypeOf(name));
+  };
+  if (*path && !std::string_view(path).ends_with('/')) {
+    if (!open(path)) return false;
+    if (file.info.Type != ZFILE_TYPE_DIRECTORY) return send(path);
+  }
+  return tryIndexFiles(path, [&](cstr index) { return open(index) && send(index); });
+}
+
+bool StaticFiles::sendIfRegular(std::string_view path, ServedFile file, uint16 status,
+                                std::string_view type) const {
+  if (file.info.Type != ZFILE_TYPE_FILE || secrets_.contains(path, file.info)) return false;
+  response(status, type).sendFile(std::move(file));
+  return true;
+}
+
+bool StaticFiles::serveFromPack(std::string_view path) const {
+  if (!path.empty() && !path.ends_with('/')) return sendPacked(path);
+  return tryIndexFiles(path, [&](cstr index) { return sendPacked(index); });
+}
+
+bool StaticFiles::sendPacked(std::string_view path) const {
+  cstr directory = site_.host->Path;
+  Owned<char> name;
+  if (!isBlank(directory))
+    name = concat({pathBelow(cvnAppPath(), directory).value_or(directory), "/", path});
+  const Pack::Entry* entry = name ? appPack()->find(name.get()) : nullptr;
+  if (!entry && Owned<char>(zrtEnvGet("CVN_VFS_DEBUG"))) {
+    std::printf("[vfs] miss rel=%.*s hp=%s\n", int(path.size()), path.data(),
+                directory ? directory : "-");
+  }
+  zbytesview content = entry && !secrets_.contains(*entry) ? appPack()->read(*entry) : zbytesview{};
+  if (content.Data) response(ZHTTP_STATUS_OK, contentTypeOf(path)).sendLasting(content);
+  return content.Data;
+}
+
+void StaticFiles::sendErrorPage(uint16 status) const {
+  ServedFile file;
+  if (cstr path = site_.errorPage(status);
+      path && site_.root && openForServing(site_.root.get(), path, &file)) {
+    std::string_view type = std::strchr(path, '.') ? contentTypeOf(path) : kHtml;
+    if (sendIfRegular(path, std::move(file), status, type)) return;
+  }
+  char page[128];
+  std::snprintf(
+      page, sizeof page,
+      "<!DOCTYPE html><html><head><title>%u</title></head><body><h1>%u</h1><hr>cvn</body></html>",
+      status, status);
+  Response{stream_, request_, status, kHtml}.sendCopy(page);
+}
+
+}  // namespace cvn

@@ -1,0 +1,43 @@
+// Answering one request from a site's files: those on disk first, then those in the app pack.
+#pragma once
+
+#include "server/protocol/response.h"
+#include "server/protocol/secret_files.h"
+#include "server/protocol/site.h"
+
+namespace cvn {
+
+class StaticFiles {
+ public:
+  StaticFiles(znetstream& stream, const zhttp1head& request, const Site& site, SecretFiles& secrets)
+      : stream_(stream), request_(request), site_(site), secrets_(secrets) {}
+
+  // Sends the file that the target names, or a page that says why not. `pathLimit` bounds the
+  // decoded path.
+  void serve(const zhttptarget& target, size_t pathLimit) const;
+  // Sends the site's own page for the status, or else a built-in one.
+  void sendErrorPage(uint16 status) const;
+
+ private:
+  uint16 tryToServe(const zhttptarget& target, size_t pathLimit) const;
+  uint16 checkPath(std::string_view path) const;
+
+  bool serveFromDisk(cstr path) const;
+  bool serveFromPack(std::string_view path) const;
+  bool sendPacked(std::string_view path) const;
+  bool sendIfRegular(std::string_view path, zrt::ServedFile file, uint16 status,
+                     std::string_view type) const;
+  template <class Send>
+  bool tryIndexFiles(std::string_view directory, Send send) const;
+
+  Response response(uint16 status, std::string_view type) const {
+    return {stream_, request_, status, type, site_.extraFields.view()};
+  }
+
+  znetstream& stream_;
+  const zhttp1head& request_;
+  const Site& site_;
+  SecretFiles& secrets_;
+};
+
+}  // namespace cvn

@@ -1,0 +1,69 @@
+#include "server/protocol/virtual_hosts.h"
+
+#include "zrt/http/list.h"
+
+namespace cvn {
+
+using namespace zrt;
+
+bool VirtualHosts::build(CVN_ServerInfo& server, Problem& problem) {
+  std::span<CVN_HostInfo> hosts = hostsOf(server);
+  hasDefault_ = hosts[0].Enabled;
+  for (uint32 i = 0; i < hosts.size(); ++i) {
+    if (!hosts[i].Enabled || isBlank(hosts[i].Host)) continue;
+    http::Scanner list(hosts[i].Host);
+    do {
+      if (!add(list.takeWhile([](char c) { return c != ';'; }), hosts, i, problem)) return false;
+    } while (list.take(';'));
+  }
+  return true;
+}
+
+bool VirtualHosts::add(std::string_view text, std::span<CVN_HostInfo> hosts, uint32 host,
+                       Problem& problem) {
+  cstr owner = hosts[host].Name;
+  text = http::trimOws(text);
+  if (text.empty()) return problem.set("virtual host '%s' contains empty domain alias", owner);
+  zhttpauthority authority;
+  if (!zrtHttpHostParse(strView(text), &authority) ||
+      (authority.Flags & ZHTTP_AUTHORITY_HAS_PORT)) {
+    return problem.set("host '%s' has invalid domain alias", owner);
+  }
+  std::string_view name = asText(authority.Host);
+  if (const Alias* taken = find(name)) {
+    return problem.set("duplicate virtual host alias '%.*s' (%s and %s)", int(name.size()),
+                       name.data(), hosts[taken->host].Name, owner);
+  }
+  return aliases_.push({name, host}) ||
+         problem.set("out of memory while building virtual host aliases");
+}
+
+const VirtualHosts::Alias* VirtualHosts::find(std::string_view name) const {
+  for (const Alias& alias : aliases_) {
+    if (ascii::equalFold(alias.name, name)) return &alias;
+  }
+  return nullptr;
+}
+
+VirtualHosts::Route VirtualHosts::route(const zhttp1head& head, bool hostFieldRequired,
+                                        zhttptarget& target) const {
+  constexpr Route kBad{ZHTTP_STATUS_BAD_REQUEST};
+  const zhttpfield* field;
+  zhttpauthority authority{};
+  if (zrtHttpFieldGetUnique(head.Fields, head.FieldCount, strView("Host"), &field) ==
+          ZHTTP_NEXT_ERROR ||
+      (field ? !zrtHttpHostParse(field->Value, &authority) : hostFieldRequired) ||
+      !zrtHttpTargetParse(head.Method, head.Target, &target)) {
+    return kBad;
+  }
+  bool targetNamesHost =
+      target.Form == ZHTTP_TARGET_ABSOLUTE || target.Form == ZHTTP_TARGET_AUTHORITY;
+  if (field || targetNamesHost) {
+    std::string_view name = asText(targetNamesHost ? target.Host.Host : authority.Host);
+    if (name.empty()) return kBad;
+    if (const Alias* alias = find(name)) return {0, alias->host};
+  }
+  return hasDefault_ ? Route{0} : Route{ZHTTP_STATUS_NOT_FOUND};
+}
+
+}  // namespace cvn

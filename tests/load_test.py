@@ -1,0 +1,66 @@
+"""Many clients, rude clients, and stopping in the middle of it all."""
+import resource
+import signal
+import socket
+import threading
+import time
+import unittest
+
+from harness import PROJECT, ServerTest, post, request
+
+PROBE = str(PROJECT / "tests/probe.c")
+
+
+class Load(ServerTest):
+    def test_a_stop_finishes_what_is_under_way_and_gives_up_on_who_never_reads(self):
+        limit = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
+        resource.setrlimit(resource.RLIMIT_NOFILE, (limit, limit))
+        self.write("www/big", bytes(30_000_000))
+        self.write("www/small", "small")
+        server = self.start(devfile=PROBE, backlog=4096)
+        idle = [self.enterContext(socket.create_connection(("127.0.0.1", self.port)))
+                for _ in range(min(10_000, limit - 200))]
+        deaf = [server.connect(receive_buffer=4096).send(request(target) * 200) for target in ["/big", "/large"]]
+        halfway = server.connect().send(post("/all", bytes(1000))[:-1])
+        reader = server.connect(receive_buffer=4096).send(request("/big"))
+        reader.read(with_body=False)
+
+        answered, wrong = threading.Semaphore(0), []
+
+        def hammer():
+            client = server.connect()
+            try:
+                while client.send(request("/small")).input.peek(1):
+                    if (body := client.read().body) != b"small":
+                        wrong.append(body)
+                    answered.release()
+            except ConnectionError:
+                pass
+
+        threads = [threading.Thread(target=hammer) for _ in range(4)]
+        for thread in threads:
+            thread.start()
+        for _ in range(1000):
+            self.assertTrue(answered.acquire(timeout=30))
+
+        sleeper = server.connect().send(request("/sleep"))
+        server.wait_for("sleeping").process.send_signal(signal.SIGTERM)
+        asked = time.monotonic()
+        self.assertEqual(sleeper.read().body, b"awake")
+        self.assertEqual(len(reader.rest()), 30_000_000)
+        self.assertEqual((halfway.rest(), idle[-1].recv(1)), (b"", b""))
+        self.assertEqual(server.wait(), 0, server.output)
+        self.assertGreater(time.monotonic() - asked, 9, f"{len(deaf)} clients were given no time")
+        self.assertEqual(wrong, [])
+
+    def test_a_second_signal_ends_the_process_at_once(self):
+        self.write("www/big", bytes(30_000_000))
+        server = self.start()
+        deaf = server.connect(receive_buffer=4096).send(request("/big"))
+        deaf.read(with_body=False)
+        server.process.send_signal(signal.SIGHUP)
+        server.wait_for("[cvn] stopping").process.send_signal(signal.SIGINT)
+        self.assertEqual(server.wait(), -signal.SIGINT)
+
+
+unittest.main()
