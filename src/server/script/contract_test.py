@@ -51,12 +51,13 @@ class Contract(unittest.TestCase):
 
     def test_each_header_compiles_alone(self):
         strict = ["-fsyntax-only", "-Wall", "-Wextra", "-Werror"]
-        compilers = [["tcc", "-Wall", "-Werror", "-c", "-o", "/dev/null"],
-                     ["gcc", "-std=c11", "-Wstrict-prototypes", *strict], ["g++", *strict]]
         commands = []
         for number, name in enumerate(HEADERS):
             source = self.folder / f"{number}.c"
             source.write_text(f'#include "{name}"\n' * 2)
+            # tcc unlinks its output file first, so that must never be a device.
+            compilers = [["tcc", "-Wall", "-Werror", "-c", "-o", source.with_suffix(".o")],
+                         ["gcc", "-std=c11", "-Wstrict-prototypes", *strict], ["g++", *strict]]
             commands += [[*compiler, *FLAGS, source] for compiler in compilers]
         with ThreadPoolExecutor(4) as pool:
             list(pool.map(lambda command: self.output_of(*command), commands))
