@@ -2,6 +2,7 @@
 #ifndef ZRT_CRYPTO_H
 #define ZRT_CRYPTO_H
 
+#include "zrt/crypto_cipher.h"
 #include "zrt/crypto_core.h"
 #include "zrt/crypto_hash.h"
 

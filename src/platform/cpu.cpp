@@ -21,11 +21,12 @@ uint32_t probe() {
   unsigned basic = 0, extended = 0, unused[3];
   __get_cpuid(1, &unused[0], &unused[1], &basic, &unused[2]);
   __get_cpuid_count(7, 0, &unused[0], &extended, &unused[1], &unused[2]);
+  if (!(basic & bit_SSSE3)) return 0;
 
   uint32_t features = 0;
   if (basic & bit_AES) features |= kCpuAes;
-  if (basic & bit_PCLMUL && basic & bit_SSSE3) features |= kCpuCarrylessMultiply;
-  if (extended & bit_SHA && basic & bit_SSSE3 && basic & bit_SSE4_1) features |= kCpuSha;
+  if (basic & bit_PCLMUL) features |= kCpuCarrylessMultiply;
+  if (extended & bit_SHA && basic & bit_SSE4_1) features |= kCpuSha;
   if (extended & bit_AVX2 && basic & bit_OSXSAVE && wideRegistersSaved()) features |= kCpuAvx2;
   return features;
 }

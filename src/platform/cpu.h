@@ -6,11 +6,12 @@
 
 namespace zrt::platform {
 
-// The first two values are also the public meaning of a `zaes` record's Backend.
+// Each implies SSSE3. The first two values are also the public meaning of a `zaes` record's
+// Backend.
 enum CpuFeature : uint32_t {
   kCpuAes = 1,
-  kCpuCarrylessMultiply = 2,  // With SSSE3.
-  kCpuSha = 4,                // With SSSE3 and SSE4.1.
+  kCpuCarrylessMultiply = 2,
+  kCpuSha = 4,  // With SSE4.1.
   kCpuAvx2 = 8,
   kCpuAllFeatures = 15,
 };

@@ -2,7 +2,7 @@
 // `Sha256` gathers; buffering, padding and checks are written once, in `Hash<Sha256>`.
 #pragma once
 
-#include "zrt/crypto/byte_order.h"
+#include "zrt/crypto/blocks.h"
 #include "zrt/crypto/checks.h"
 #include "zrt/crypto/secret.h"
 #include "zrt/crypto_hash.h"
@@ -53,25 +53,6 @@ struct Sha512_256 : HashAlgorithm<zsha512_256, ZRT_SHA512_256_SIZE, guardOf("S52
                                         0x2b0199fc2c85b8aa, 0x0eb72ddc81c52ca2};
 };
 
-// Adds data to a record whose Buffer holds BufferSize bytes of a block, and hands each whole block
-// to its `compress`.
-template <class Record>
-void absorb(Record& state, cbytes data, size_t size) {
-  constexpr size_t kBlock = sizeof state.Buffer;
-  if (state.BufferSize != 0) {
-    size_t taken = std::min(size, kBlock - state.BufferSize);
-    std::copy_n(data, taken, state.Buffer + state.BufferSize);
-    state.BufferSize += taken;
-    if (state.BufferSize < kBlock) return;
-    compress(state, state.Buffer, 1);
-    data += taken;
-    size -= taken;
-  }
-  if (size >= kBlock) compress(state, data, size / kBlock);
-  state.BufferSize = size % kBlock;
-  std::copy_n(data + size - state.BufferSize, state.BufferSize, state.Buffer);
-}
-
 // The exported functions of one algorithm, with all their checks.
 template <class Algorithm>
 class Hash {
@@ -88,7 +69,7 @@ class Hash {
     if (!check(state)) return false;
     if (!data && size != 0) return fail(ZERR_ARGUMENT);
     if (size > kMaxLength - length(*state)) return failSizeOverflow();
-    absorb(*state, static_cast<cbytes>(data), size);
+    absorb(*state, {data, size}, compress);
     setLength(*state, length(*state) + size);
     return true;
   }

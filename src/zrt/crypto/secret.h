@@ -26,6 +26,10 @@ using SecretArray = Secret<std::array<T, N>>;
 template <size_t N>
 using SecretBytes = SecretArray<uint8, N>;
 
+// Wipes the frames of the calls that have just returned, for code that has more secrets in flight
+// than the processor has registers: the compiler parks them where no name reaches.
+void wipeSpills();
+
 // Hides a value from the optimiser, which would turn the use of a mask back into a branch.
 template <std::unsigned_integral Word>
 Word opaque(Word value) {
