@@ -6,6 +6,7 @@
 #include "platform/stop_signal.h"
 #include "platform/thread.h"
 #include "server/pack/app_files.h"
+#include "server/pack/tool.h"
 #include "server/process/banner.h"
 #include "server/process/run.h"
 #include "server/script/vfs.h"
@@ -70,6 +71,9 @@ int serve(cstr configPath, bool usePack) {
 }
 
 int run(std::span<char*> arguments) {
+  if (!arguments.empty() && arguments[0] == std::string_view("pack")) {
+    return runPackTool(arguments.subspan(1));
+  }
   cstr configPath = nullptr;
   bool usePack = true;
   for (std::string_view argument : arguments) {

@@ -7,13 +7,29 @@
 namespace cvn {
 namespace {
 
-constexpr size_t kPropertiesSize = 5;
-
 constexpr lzma_allocator kHeap{
     [](void*, size_t count, size_t size) { return zrtMalloc(count * size); },
     [](void*, void* block) { zrtFree(block); }};
 
 }  // namespace
+
+Compressed compress(zbytesview content) {
+  lzma_options_lzma options{};
+  if (content.Size <= kPropertiesSize || lzma_lzma_preset(&options, 9)) return {};
+  // With the whole dictionary of this level the encoder would take 700 MB for the smallest file.
+  options.dict_size = std::clamp<size_t>(content.Size, LZMA_DICT_SIZE_MIN, options.dict_size);
+  lzma_filter filters[] = {{LZMA_FILTER_LZMA1EXT, &options}, {LZMA_VLI_UNKNOWN}};
+
+  zrt::Owned<uint8> data(static_cast<uint8*>(zrtMalloc(content.Size)));
+  size_t size = kPropertiesSize;
+  if (!data || lzma_properties_encode(filters, data.get()) != LZMA_OK ||
+      lzma_raw_buffer_encode(filters, &kHeap, content.Data, content.Size, data.get(), &size,
+                             content.Size) != LZMA_OK ||
+      size == content.Size) {
+    return {};
+  }
+  return {std::move(data), size};
+}
 
 zrt::Owned<uint8> decompress(zbytesview stored, size_t size) {
   lzma_filter filters[] = {{LZMA_FILTER_LZMA1EXT}, {LZMA_VLI_UNKNOWN}};

@@ -6,6 +6,16 @@
 
 namespace cvn {
 
+constexpr size_t kPropertiesSize = 5;
+
+struct Compressed {
+  zrt::Owned<uint8> data;
+  size_t size = 0;
+};
+
+// The data is null unless it is smaller than `content`.
+Compressed compress(zbytesview content);
+
 // Null unless all of `stored` decodes to exactly `size` bytes.
 zrt::Owned<uint8> decompress(zbytesview stored, size_t size);
 

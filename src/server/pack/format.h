@@ -57,8 +57,12 @@ struct [[gnu::packed]] IndexFields {
 
 static_assert(sizeof(Header) == 64 && sizeof(Trailer) == 24 && sizeof(IndexFields) == 26);
 
+// What the trailer's checksum has to be.
+uint32 frameChecksum(const Trailer& trailer, const Header& header);
+
 // The name of the entry for a path: its segments with one '/' between them, written to `buffer`.
 // Empty for a path that no entry can have: too long, or with ".", "..", a backslash or a zero byte.
 std::string_view entryName(std::string_view path, char (&buffer)[kMaxNameSize]);
+bool isEntryName(std::string_view name);
 
 }  // namespace cvn::pack

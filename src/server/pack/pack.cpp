@@ -11,10 +11,6 @@ namespace {
 using namespace zrt;
 using namespace pack;
 
-zbytesview bytesOf(const auto& record, size_t size) {
-  return {reinterpret_cast<cbytes>(&record), size};
-}
-
 // Moves the first bytes of `rest` into a record.
 bool take(std::string_view& rest, auto* record) {
   if (rest.size() < sizeof *record) return false;
@@ -33,9 +29,7 @@ bool takeEntry(std::string_view& rest, Pack::Entry* entry) {
 
 bool isSound(const Pack::Entry& entry, const Header& header) {
   const IndexFields& fields = entry.fields;
-  char buffer[kMaxNameSize];
-  return !entry.name.empty() && entryName(entry.name, buffer) == entry.name &&
-         fields.size <= kMaxEntrySize &&
+  return isEntryName(entry.name) && fields.size <= kMaxEntrySize &&
          (fields.method == Method::kCompressed ||
           (fields.method == Method::kStored && fields.storedSize == fields.size)) &&
          fields.offset >= header.dataStart && fields.offset <= header.indexOffset &&
@@ -44,57 +38,70 @@ bool isSound(const Pack::Entry& entry, const Header& header) {
 
 }  // namespace
 
-Owned<Pack> Pack::open(cstr path) {
+Owned<Pack> Pack::open(cstr path, Flaw* report) {
   IsolateError isolated;
   Owned<Pack> pack(new (Heap()) Pack);
-  Header header;
-  bool sound = pack && (pack->file_ = openFile(path, ZFILE_READ)) && pack->readHeader(&header) &&
-               pack->readIndex(header);
-  return sound ? std::move(pack) : nullptr;
+  Flaw flaw = pack ? pack->load(path) : Flaw::kOutOfMemory;
+  if (zrtErrorKind(zrtGetError()) == ZERR_MEMORY) flaw = Flaw::kOutOfMemory;
+  if (report) *report = flaw;
+  return flaw == Flaw::kNone ? std::move(pack) : nullptr;
 }
 
 Pack::~Pack() {
   for (Entry& entry : entries_) zrtFree(entry.content);
 }
 
-bool Pack::readHeader(Header* header) {
+Pack::Flaw Pack::load(cstr path) {
   constexpr uint64 kFrame = sizeof(Header) + sizeof(Trailer);
+  auto read = [&](uint64 offset, auto* record) {
+    return zrtReadAtFull(file_.get(), offset, record, sizeof *record, nullptr);
+  };
   uint64 size;
+  if (!(file_ = openFile(path, ZFILE_READ)) || !zrtFileSize(file_.get(), &size)) {
+    return Flaw::kUnreadable;
+  }
+  if (size < kFrame) return Flaw::kAbsent;
+
   Trailer trailer;
-  if (!zrtFileSize(file_.get(), &size) || size < kFrame ||
-      !zrtReadAtFull(file_.get(), size - sizeof trailer, &trailer, sizeof trailer, nullptr) ||
-      std::memcmp(trailer.magic, kTrailerMagic, sizeof trailer.magic) != 0) {
-    return false;
-  }
+  if (!read(size - sizeof trailer, &trailer)) return Flaw::kUnreadable;
   start_ = trailer.headerOffset;
-  if (start_ == 0 || start_ > size - kFrame ||
-      !zrtReadAtFull(file_.get(), start_, header, sizeof *header, nullptr)) {
-    return false;
+  if (std::memcmp(trailer.magic, kTrailerMagic, sizeof trailer.magic) != 0 || start_ == 0 ||
+      start_ > size - kFrame) {
+    return Flaw::kAbsent;
   }
-  uint32 ofTrailer = checksum(bytesOf(trailer, offsetof(Trailer, checksum)));
-  return checksum(bytesOf(*header, sizeof *header), ofTrailer) == trailer.checksum &&
-         std::memcmp(header->magic, kHeaderMagic, sizeof header->magic) == 0 &&
-         header->version == kVersion && header->entryCount >= 1 &&
-         header->entryCount <= kMaxEntries && header->totalSize == size - start_ &&
-         header->dataStart <= header->indexOffset &&
-         header->indexOffset < header->totalSize - sizeof trailer;
+
+  Header header;
+  if (!read(start_, &header)) return Flaw::kUnreadable;
+  if (frameChecksum(trailer, header) != trailer.checksum ||
+      std::memcmp(header.magic, kHeaderMagic, sizeof header.magic) != 0 ||
+      header.version != kVersion) {
+    return Flaw::kAbsent;
+  }
+  size_ = size - start_;
+  return header.totalSize == size_ ? loadIndex(header) : Flaw::kWrongSize;
 }
 
-bool Pack::readIndex(const Header& header) {
-  uint64 size = header.totalSize - sizeof(Trailer) - header.indexOffset;
-  if (size > kMaxIndexSize || !(index_ = readBlock(header.indexOffset, size))) return false;
+Pack::Flaw Pack::loadIndex(const Header& header) {
+  uint64 end = size_ - sizeof(Trailer), size = end - header.indexOffset;
+  if (header.entryCount == 0 || header.entryCount > kMaxEntries || header.indexOffset >= end ||
+      size > kMaxIndexSize) {
+    return Flaw::kIndexBounds;
+  }
+  if (!(index_ = readBlock(header.indexOffset, size))) return Flaw::kUnreadable;
   zbytesview index{index_.get(), size};
-  if (checksum(index) != header.indexChecksum) return false;
+  if (checksum(index) != header.indexChecksum) return Flaw::kIndexChecksum;
+  if (!entries_.reserve(header.entryCount)) return Flaw::kOutOfMemory;
 
   std::string_view rest = asText(index);
   while (entries_.size() < header.entryCount) {
     Entry entry;
     if (!takeEntry(rest, &entry) || !isSound(entry, header) ||
-        (!entries_.empty() && entry.name <= entries_.back().name) || !entries_.push(entry)) {
-      return false;
+        (!entries_.empty() && entry.name <= entries_.back().name)) {
+      return Flaw::kIndexMalformed;
     }
+    entries_.pushReserved(entry);
   }
-  return rest.empty();
+  return rest.empty() ? Flaw::kNone : Flaw::kIndexMalformed;
 }
 
 Owned<uint8> Pack::readBlock(uint64 offset, size_t size) const {
@@ -103,7 +110,8 @@ Owned<uint8> Pack::readBlock(uint64 offset, size_t size) const {
   return read ? std::move(block) : nullptr;
 }
 
-Owned<uint8> Pack::decode(const IndexFields& fields) const {
+Owned<uint8> Pack::decode(const Entry& entry) const {
+  const IndexFields& fields = entry.fields;
   IsolateError isolated;
   Owned<uint8> content = readBlock(fields.offset, fields.storedSize);
   if (content && fields.method == Method::kCompressed) {
@@ -125,7 +133,7 @@ zbytesview Pack::read(const Entry& entry) const {
   std::atomic_ref content(entry.content);
   if (!content.load()) {
     Lock lock(decoding_);
-    if (!content.load()) content.store(decode(entry.fields).release());
+    if (!content.load()) content.store(decode(entry).release());
   }
   cbytes data = content.load();
   return {data, data ? entry.fields.size : 0};

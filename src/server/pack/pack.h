@@ -22,9 +22,25 @@ class Pack {
     mutable uint8* content = nullptr;  // Set once, under the pack's mutex; read atomically.
   };
 
+  enum class Flaw {
+    kNone,
+    kUnreadable,
+    kAbsent,
+    kWrongSize,
+    kIndexBounds,
+    kIndexChecksum,
+    kIndexMalformed,
+    kOutOfMemory
+  };
+
   // Null when the file ends in no pack, or in one that fails any check.
-  static zrt::Owned<Pack> open(cstr path);
+  static zrt::Owned<Pack> open(cstr path, Flaw* report = nullptr);
   ~Pack();
+
+  // The pack takes up the file from `start` to its end.
+  zfile* file() const { return file_.get(); }
+  uint64 start() const { return start_; }
+  uint64 size() const { return size_; }
 
   // Sorted by name.
   std::span<const Entry> entries() const { return entries_; }
@@ -35,15 +51,17 @@ class Pack {
   // missing, and only then.
   zbytesview read(const Entry& entry) const;
   zbytesview read(std::string_view path) const;
+  // A copy of the content that is not kept; null when the entry is damaged.
+  zrt::Owned<uint8> decode(const Entry& entry) const;
 
  private:
-  bool readHeader(pack::Header* header);
-  bool readIndex(const pack::Header& header);
+  Flaw load(cstr path);
+  Flaw loadIndex(const pack::Header& header);
   zrt::Owned<uint8> readBlock(uint64 offset, size_t size) const;
-  zrt::Owned<uint8> decode(const pack::IndexFields& fields) const;
 
   zrt::FilePtr file_;
   uint64 start_ = 0;
+  uint64 size_ = 0;
   zrt::Owned<uint8> index_;  // The entries' names point into it.
   zrt::Vector<Entry> entries_;
   mutable zrt::Mutex decoding_;

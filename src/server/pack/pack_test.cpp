@@ -1,9 +1,9 @@
 #include "server/pack/pack.h"
 
-#include <functional>
 #include <future>
 
 #include "server/pack/app_files.h"
+#include "server/pack/compression.h"
 #include "server/pack/test_pack.h"
 #include "testing/test.h"
 
@@ -17,7 +17,7 @@ string textOf(zbytesview content) { return content.Data ? string(zrt::asText(con
 
 class AppPack : public testing::Test {
  protected:
-  AppPack() { site.add("a/app.js", script, true).add("a/empty", "").add("cvn.json", "{}"); }
+  AppPack() { site.add("a/app.js", script).add("a/empty", "").add("cvn.json", "{}"); }
 
   zrt::Owned<Pack> open(const string& file) { return Pack::open(dir.write("app", file).c_str()); }
   zrt::Owned<Pack> open() { return open(site.appendTo("program")); }
@@ -54,7 +54,7 @@ TEST_F(AppPack, NoFlippedBitOrCutYieldsWrongContent) {
     string damaged = file;
     damaged[at] ^= 1 << at % 8;
     auto pack = open(damaged);
-    bool inData = at >= 65 && at < 65 + site.entries[0].stored.size() + 2;
+    bool inData = at >= 65 && at < 65 + site.entries[0].fields.storedSize + 2;
     ASSERT_EQ(pack != nullptr, inData) << at;
     if (!pack) continue;
     string first = textOf(pack->read("a/app.js")), last = textOf(pack->read("cvn.json"));
@@ -65,34 +65,37 @@ TEST_F(AppPack, NoFlippedBitOrCutYieldsWrongContent) {
 }
 
 TEST_F(AppPack, OneBadEntryRejectsThePack) {
-  using Entry = PackBuilder::Entry;
-  std::vector<std::function<void(Entry&)>> faults = {
-      [](Entry& e) { e.method = 2; },          [](Entry& e) { e.size = 3; },
-      [](Entry& e) { e.offset = 63; },         [](Entry& e) { e.offset += 1; },
-      [](Entry& e) { e.offset = UINT64_MAX; }, [](Entry& e) { e.method = 1, e.size = 1u << 31; }};
-  for (string name : {string("x\0y", 3), string(4097, 'x')}) {
-    faults.push_back([=](Entry& e) { e.name = name; });
+  using namespace std::literals;
+  using pack::Method;
+  using Fields = pack::IndexFields;
+  const Pack::Entry sound = site.entries.back();
+  for (auto spoil : std::initializer_list<void (*)(Fields&)>{
+           [](Fields& f) { f.method = Method(2); }, [](Fields& f) { f.size = 3; },
+           [](Fields& f) { f.offset = 63; }, [](Fields& f) { f.offset += 1; },
+           [](Fields& f) { f.offset = UINT64_MAX; },
+           [](Fields& f) { f.method = Method::kCompressed, f.size = 1u << 31; }}) {
+    spoil((site.entries.back() = sound).fields);
+    EXPECT_FALSE(open());
   }
-  for (cstr name : {"", "a/empty", "a/a", "x/./y", "x//y", "x/", "x\\y"}) {
-    faults.push_back([=](Entry& e) { e.name = name; });
+  for (string name : std::vector<string>{"", "a/empty", "a/a", "x/./y", "x//y", "x/", "x\\y",
+                                         "x\0y"s, string(4097, 'x')}) {
+    site.entries.back() = {name, sound.fields};
+    EXPECT_FALSE(open()) << name;
   }
-  for (auto& spoil : faults) {
-    PackBuilder bad = site;
-    spoil(bad.entries.back());
-    EXPECT_FALSE(open(bad.appendTo("program"))) << &spoil - faults.data();
-  }
+  site.entries.back() = sound;
+  EXPECT_TRUE(open());
   EXPECT_FALSE(open(site.appendTo("")));
   EXPECT_FALSE(open(PackBuilder().appendTo("program")));
 }
 
 TEST_F(AppPack, CompressedEntriesMustEndExactly) {
-  PackBuilder longer, shorter;
-  longer.add("f", script, true).entries[0].stored += "extra";
-  PackBuilder::Entry& cut = shorter.add("f", script, true).entries[0];
-  cut.crc = PackBuilder::crcOf(script.substr(0, cut.size = 500));
-  for (const PackBuilder& bad : {longer, shorter}) {
-    EXPECT_EQ(textOf(open(bad.appendTo("p"))->read("f")), "(none)");
-  }
+  pack::IndexFields& fields = site.entries[0].fields;
+  fields.storedSize += 2;
+  EXPECT_EQ(textOf(open()->read("a/app.js")), "(none)");
+  fields.storedSize -= 2;
+  fields.size = 500;
+  fields.checksum = checksum(zrt::bytesView(script.substr(0, 500)));
+  EXPECT_EQ(textOf(open()->read("a/app.js")), "(none)");
 }
 
 TEST_F(AppPack, AppFilesComeFromDiskBeforeThePack) {

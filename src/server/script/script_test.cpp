@@ -157,8 +157,7 @@ TEST_F(ScriptHost, CompilesFromTheAppPack) {
     #include "top.inc"
     #include "listed.h"
     #include "sibling.h"
-    int sum = kListed + kSibling;)",
-           true);
+    int sum = kListed + kSibling;)");
   site.add("packed/sibling.h", "enum { kSibling };").add("top.inc", "");
   ASSERT_TRUE(loadAppPack(dir.write("app", site.appendTo("program")).c_str()));
   host.DevFile = "packed/main.c";

@@ -36,6 +36,9 @@ const zfileoptions* checkedOptions(const zfileoptions* options);
 FilePtr openFile(cstr path, uint32 flags, uint32 mode = kSharedFileMode);
 FilePtr adoptFile(platform::Descriptor descriptor, uint32 flags);
 
+// zrtFileReadAllLimit of a file that has just been opened. `limit` is below SIZE_MAX.
+Owned<uint8> readToEnd(zfile* file, size_t limit, size_t* size);
+
 // zrtFileWriteAllFlags with the mode of a file that is created.
 bool writeFile(cstr path, zbytesview data, uint32 flags, uint32 mode);
 // zrtFileWriteAtomic with a mode. A replaced file loses the read and write permissions that `mode`

@@ -6,51 +6,10 @@
 #include "platform/file.h"
 #include "platform/system_error.h"
 #include "zrt/core/view.h"
-#include "zrt/file/file.h"
+#include "zrt/file/draft.h"
 
 namespace zrt {
 namespace {
-
-// A temporary file in the directory of its target, deleted unless it is published.
-class Draft {
- public:
-  Draft(cstr target, cstr prefix, uint32 mode) : target_(target) {
-    Owned<char> directory(zrtPathParent(target));
-    if (directory) file_ = createTempFile(directory.get(), prefix, ".tmp", mode, &path_);
-  }
-  ~Draft() {
-    if (path_) platform::removeFile(path_.get());
-  }
-
-  // Null, with the error set, when it could not be created.
-  zfile* file() const { return file_.get(); }
-  cstr path() const { return path_.get(); }
-
-  // Takes on the owner and the mode of `model`, less the `dropped` bits. A model that has vanished
-  // leaves the draft private.
-  bool resemble(cstr model, uint32 dropped) {
-    int code = platform::copyOwnerAndMode(file_->descriptor.get(), model, dropped);
-    zerrkind kind = platform::errorKind(code);
-    // Some file systems have one mode for all their files and refuse to change it.
-    if (kind == ZERR_NOT_FOUND || kind == ZERR_PERMISSION || kind == ZERR_UNSUPPORTED) return true;
-    return kFileErrors.check(code, ZFILE_ERROR_METADATA, "set-mode",
-                             "failed to update the path mode");
-  }
-
-  bool close() { return zrtClose(file_.release()); }
-
-  // After close. Returns the system's error code.
-  int publish(bool replace) {
-    int code = renameDurably(path_.get(), target_, replace);
-    if (code == 0) path_.reset();
-    return code;
-  }
-
- private:
-  cstr target_;
-  Owned<char> path_;
-  FilePtr file_;
-};
 
 Failed failLimit() {
   return kFileErrors.fail(ZERR_RANGE, ZFILE_ERROR_LIMIT, "read-all",
@@ -63,26 +22,6 @@ bool resizeBlock(Owned<uint8>& block, size_t size) {
   block.release();
   block.reset(resized);
   return true;
-}
-
-// The size is only a hint: files grow and shrink, and pipes and those in /proc report none.
-Owned<uint8> readToEnd(zfile* file, size_t limit, size_t* size) {
-  uint64 capacity;
-  if (!zrtFileSize(file, &capacity)) return nullptr;
-  Owned<uint8> data;
-  for (size_t total = 0;;) {
-    if (std::max(capacity, total) > limit) return failLimit();
-    if (!resizeBlock(data, capacity + 1)) return nullptr;
-    // A byte that lands in the terminator's place shows that there is more.
-    for (size_t count; total <= capacity; total += count) {
-      if (!zrtRead(file, data.get() + total, capacity + 1 - total, &count)) return nullptr;
-      if (count == 0) {
-        data.get()[*size = total] = 0;
-        return data;
-      }
-    }
-    capacity = std::min(std::max<uint64>(capacity * 2, 4096), limit);
-  }
 }
 
 // Copying and moving check the same things and differ in their words.
@@ -152,6 +91,26 @@ bool copyFile(cstr source, cstr target, bool replace, bool forMove) {
 }
 
 }  // namespace
+
+// The size is only a hint: files grow and shrink, and pipes and those in /proc report none.
+Owned<uint8> readToEnd(zfile* file, size_t limit, size_t* size) {
+  uint64 capacity;
+  if (!zrtFileSize(file, &capacity)) return nullptr;
+  Owned<uint8> data;
+  for (size_t total = 0;;) {
+    if (std::max(capacity, total) > limit) return failLimit();
+    if (!resizeBlock(data, capacity + 1)) return nullptr;
+    // A byte that lands in the terminator's place shows that there is more.
+    for (size_t count; total <= capacity; total += count) {
+      if (!zrtRead(file, data.get() + total, capacity + 1 - total, &count)) return nullptr;
+      if (count == 0) {
+        data.get()[*size = total] = 0;
+        return data;
+      }
+    }
+    capacity = std::min(std::max<uint64>(capacity * 2, 4096), limit);
+  }
+}
 
 bool writeFile(cstr path, zbytesview data, uint32 flags, uint32 mode) {
   if (!isValid(data)) return fail(ZERR_ARGUMENT);

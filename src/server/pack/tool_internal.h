@@ -1,0 +1,39 @@
+// What the files of the pack tool share.
+#pragma once
+
+#include <cstdio>
+#include <optional>
+
+#include "server/pack/pack.h"
+#include "zrt/file/draft.h"
+
+namespace cvn::tool {
+
+// Prints why the command fails: `return refuse("cannot read: %s", path);`
+[[gnu::format(printf, 1, 2)]] zrt::Failed refuse(cstr format, ...);
+zrt::Failed refuse(Pack::Flaw flaw, cstr path);
+
+struct Totals {
+  explicit Totals(std::span<const Pack::Entry> entries);
+
+  size_t compressed = 0, stored = 0;  // Entries.
+  uint64 size = 0, storedSize = 0;
+};
+
+// An executable that is being written. Until it is published, whatever has its path stays as it is.
+class Program {
+ public:
+  explicit Program(cstr path);
+
+  // Null when it can't be created, or when anything but a regular file has the path.
+  zfile* file() const { return draft_ ? draft_->file() : nullptr; }
+  bool publish() { return zrtFlush(file()) && draft_->close() && draft_->publish(true) == 0; }
+
+ private:
+  std::optional<zrt::Draft> draft_;
+};
+
+// False after a refusal.
+bool build(cstr site, cstr output);
+
+}  // namespace cvn::tool
