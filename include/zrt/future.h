@@ -176,7 +176,8 @@ ZRT_API zfuturewatchresult zrtFutureWatchAdd(zfuture* pFuture, zfuturewatch* pWa
  * after the completion has taken it. */
 ZRT_API bool zrtFutureWatchDetach(zfuture* pFuture, zfuturewatch* pWatch);
 /* The same, but waits until a Notify that the completion owes has returned; the Release after that
- * one may still be running. Never call it from the watch's own procedures. */
+ * one may still be running. A Notify that is queued behind the caller's own callback is dropped
+ * instead, and Release is called here. Never call it from the watch's own procedures. */
 ZRT_API void zrtFutureWatchRemove(zfuture* pFuture, zfuturewatch* pWatch);
 
 /* ---- Continuations ----

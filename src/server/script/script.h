@@ -55,8 +55,12 @@ class Script {
   static ScriptRef link(CVN_HostInfo* host, Compiler compiler);
   ~Script();
 
-  // The script whose code this thread or coroutine is inside, or null.
-  static Script* running() { return static_cast<Script*>(zrt::fiberLocal().runningScript); }
+  // The script of the innermost `call` under way, or null. For a coroutine that may be a call of
+  // its resumer, but never of its creator, whose script it can outlive.
+  static Script* running() {
+    void* own = zrt::fiberLocal().runningScript;
+    return static_cast<Script*>(own ? own : zrt::threadOwnLocal().runningScript);
+  }
 
   // The one way into a script's code, for entry points and callbacks alike. Calls may nest.
   template <class Procedure, class... Arguments>

@@ -5,6 +5,7 @@
 #include "server/pack/test_pack.h"
 #include "server/script/vfs.h"
 #include "testing/test.h"
+#include "zrt/coroutine.h"
 
 namespace cvn {
 namespace {
@@ -81,6 +82,16 @@ TEST_F(ScriptHost, UnitRunsOnceAndOnlyAfterInit) {
   script->finish();
   script.reset();
   EXPECT_STREQ(notes, "init unit exit ");
+}
+
+TEST_F(ScriptHost, ACoroutineRunsAsTheScriptThatResumesIt) {
+  ScriptRef creator = load(""), resumer = load();
+  auto look = [](ptr) -> ptr { return Script::running(); };
+  zcoro* coroutine = creator->call(zrtCoCreate, look, nullptr, nullptr);
+  creator.reset();
+  resumer->call(zrtCoResume, coroutine);
+  EXPECT_EQ(zrtCoResult(coroutine), resumer.get());
+  zrtCoDestroy(coroutine);
 }
 
 TEST_F(ScriptHost, HandsAValueToItsSuccessor) {

@@ -75,7 +75,6 @@ bool setUp(zcoro* coroutine, zcoroproc procedure, ptr data, const zcoroargs* giv
   coroutine->data = data;
   coroutine->finalize = args.Finalize;
   coroutine->finalizeData = args.FinalizeData;
-  coroutine->local.runningScript = fiberLocal().runningScript;
   coroutine->token.reset(zrtCancelChild(args.Cancel));
   if (!coroutine->token) return false;
   int code = coroutine->fiber.create(stackSize, body, coroutine);
@@ -158,10 +157,15 @@ const zerror* zrtCoError(const zcoro* coroutine) {
   return zrtCoTerm(coroutine) == ZCORO_TERM_ERROR ? coroutine->local.error : nullptr;
 }
 
-// A scheduled coroutine is woken by the watch that its scheduler keeps on the token.
+// A request wakes a scheduled coroutine through the watch that its scheduler keeps on the token. An
+// earlier request may not have reached that watch yet, and may be waiting for the caller.
 bool zrtCoCancel(zcoro* coroutine) {
   if (!coroutine) return fail(ZERR_ARGUMENT);
-  if (!coroutine->stopping()) zrtCancelRequest(coroutine->token.get());
+  if (!coroutine->stopping()) {
+    zrtCancelRequest(coroutine->token.get());
+  } else if (coroutine->scheduled) {
+    zrtCoWake(coroutine);
+  }
   return true;
 }
 

@@ -14,7 +14,7 @@ struct Event {
   bool signaled;
   size_t inside = 0;  // Counts a released waiter too, until it has run.
   Mutex mutex;
-  WaitQueue waiters;
+  WaiterQueue waiters;
 };
 static_assert(sizeof(Event) <= sizeof(zcoevent));
 

@@ -21,7 +21,7 @@ struct FutureWatch {
   zfuturewatchreleaseproc release;
   ptr data;
   const void* traceOrPolicy;
-  zfuture* future = nullptr;  // Unless idle. While notifying, the watch owns a reference to it.
+  zfuture* future = nullptr;  // Stale while idle. While notifying, the watch owns a reference.
   Stage stage = kIdle;
   Kind kind;
   uint32 tag = kTag;
@@ -77,7 +77,7 @@ struct zfuture {
   const zfutureproducerownershipv1* producerPolicy = nullptr;
   zrt::CancelPtr token;
   zrt::WatchList watches;
-  zrt::WaitQueue coroutines;
+  zrt::WaiterQueue coroutines;
   zpromise promise{this};
 
   bool pending() const { return outcome.state == ZFUTURE_PENDING; }

@@ -148,16 +148,21 @@ TEST(FutureWatch, NotifiesBreadthFirst) {
 }
 
 TEST(FutureWatch, CanBeRemovedWhileQueuedBehindTheRemover) {
-  Pair first, second;
-  Watch queued(second.f());
-  Watch remover(first.f(), [&] {
-    zrtPromiseResolve(second.p(), nullptr);
-    zrtFutureWatchRemove(second.f(), &queued.storage);
+  for (bool inCoroutine : {false, true}) {
+    Scheduler scheduler;
+    Pair first, second;
+    Watch queued(second.f());
+    Step remove = [&] { zrtFutureWatchRemove(second.f(), &queued.storage); };
+    if (inCoroutine) scheduler.spawn(remove);
+    Watch remover(first.f(), [&] {
+      zrtPromiseResolve(second.p(), nullptr);
+      inCoroutine ? scheduler.run() : remove();
+      EXPECT_EQ(queued.released, 1);
+    });
+    zrtPromiseResolve(first.p(), nullptr);
+    EXPECT_EQ(queued.notified, 0);
     EXPECT_EQ(queued.released, 1);
-  });
-  zrtPromiseResolve(first.p(), nullptr);
-  EXPECT_EQ(queued.notified, 0);
-  EXPECT_EQ(queued.released, 1);
+  }
 }
 
 TEST(FutureWatch, RemoveWaitsForARunningNotification) {

@@ -38,14 +38,16 @@ void finish(FutureWatch* watch, const Callbacks& callbacks) {
   callbacks.release();
 }
 
-// Takes the watch out of the running fiber's batch, if it is waiting there.
+// Takes the watch out of a batch that can't go on before the caller does, if it is waiting in one:
+// that of the running fiber, or of a coroutine's resumer.
 bool takeFromOwnBatch(FutureWatch* watch) {
-  NotificationBatch* batch = fiberLocal().notifications;
-  if (!batch) return false;
-  for (FutureWatch* queued : batch->watches) {
-    if (queued != watch) continue;
-    batch->watches.remove(watch);
-    return true;
+  for (NotificationBatch* batch : {fiberLocal().notifications, threadOwnLocal().notifications}) {
+    if (!batch) continue;
+    for (FutureWatch* queued : batch->watches) {
+      if (queued != watch) continue;
+      batch->watches.remove(watch);
+      return true;
+    }
   }
   return false;
 }

@@ -98,6 +98,20 @@ TEST(Scheduler, ClosesFromAPostOfAnotherThread) {
   EXPECT_FAILS(zrtCoSchedPost(scheduler, runPosted, &close), ZERR_CLOSED);
 }
 
+TEST(Scheduler, ClosesFromAWatchOnTheTokenOfItsCoroutines) {
+  Scheduler scheduler;
+  CancelPtr shutdown(zrtCancelCreate());
+  zcoroargs args{.Cancel = shutdown.get()};
+  scheduler.spawn([] { EXPECT_EQ(zrtCoPark(), ZWAIT_CANCELLED); }, &args);
+  scheduler.settle();
+  OnCancel drain(shutdown.get(), [&] {
+    zrtCoSchedClose(scheduler);
+    scheduler.settle();
+    EXPECT_EQ(zrtCoSchedAlive(scheduler), 0u);
+  });
+  zrtCancelRequest(shutdown.get());
+}
+
 TEST(Scheduler, Joins) {
   Scheduler scheduler;
   zcoro *first, *second, *unstarted;

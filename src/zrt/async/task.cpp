@@ -1,25 +1,9 @@
 #include "zrt/async/task.h"
 
 #include "zrt/async/future_core.h"
-#include "zrt/temp.h"
 
 namespace zrt {
 namespace {
-
-// Gives a stretch of code a temporary arena of its own.
-class OwnArena {
- public:
-  OwnArena() : outer_(std::exchange(fiberLocal().tempArena, &arena_)) {}
-  OwnArena(const OwnArena&) = delete;
-  ~OwnArena() {
-    fiberLocal().tempArena = outer_;
-    zrtTempUnit(&arena_);
-  }
-
- private:
-  ztemparena arena_ = {};
-  ztemparena* outer_;
-};
 
 bool obeys(const ztaskvalue& value, const zfuturepayloadownershipv1* policy) {
   if (!policy) return true;
@@ -64,7 +48,7 @@ template <class Body>
 zfuturestate Task::settle(Body body) {
   advance(kRunning);
   IsolateError isolated;
-  OwnArena arena;
+  IsolateTempArena arena;
   ztaskvalue value = {};
   ztaskoutcome outcome = body(&value);
   ErrorPtr error(zrtTakeError());

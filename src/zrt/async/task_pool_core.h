@@ -25,7 +25,7 @@ struct ztaskpool {
   zrt::LinkedList<zrt::ReclaimJob, &zrt::ReclaimJob::link> reclaims;
   size_t unfinishedReclaims = 0;
   size_t resources = 0;
-  zrt::WaitQueue submitters;  // Waiting for room.
+  zrt::WaiterQueue submitters;  // Waiting for room.
   zrt::Condition drained;
   bool destroying = false;
   bool stopping = false;

@@ -17,8 +17,9 @@ class Waiter {
   explicit Waiter(Scheduled* coroutine) : coroutine_(coroutine) {}
   Waiter(const Waiter&) = delete;
   ~Waiter() {
-    if (coroutine_ && state_.load(std::memory_order_relaxed) == kNotified)
+    if (coroutine_ && state_.load(std::memory_order_relaxed) == kNotified) {
       withdrawNudge(coroutine_);
+    }
   }
 
   // Ends the wait, or else the next one.
@@ -47,7 +48,7 @@ class Waiter {
 };
 
 // Waiters in the order of their arrival. Every call needs the mutex of the thing waited for.
-class WaitQueue {
+class WaiterQueue {
  public:
   // OK once the waiter has been released, whatever else happened by then.
   zwaitresult wait(Scheduled* coroutine, Mutex& mutex, zdeadline deadline) {

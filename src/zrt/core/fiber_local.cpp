@@ -35,6 +35,8 @@ void FiberLocal::release() {
   zrtTempUnit(&ownTempArena);
 }
 
+FiberLocal& threadOwnLocal() { return tOwn.state; }
+
 namespace detail {
 
 thread_local constinit FiberLocal* tFiberLocal = nullptr;

@@ -38,6 +38,10 @@ inline FiberLocal& fiberLocal() {
   return local ? *local : detail::attachThread();
 }
 
+// The state of the thread's own stack. Inside a coroutine it is that of the resumer, whose frames
+// stay as they are until the coroutine yields.
+FiberLocal& threadOwnLocal();
+
 // Makes `next` the running fiber's state and returns the one before.
 inline FiberLocal* exchangeFiberLocal(FiberLocal* next) {
   FiberLocal* previous = &fiberLocal();
