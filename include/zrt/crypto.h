@@ -4,6 +4,8 @@
 
 #include "zrt/crypto_cipher.h"
 #include "zrt/crypto_core.h"
+#include "zrt/crypto_curve.h"
 #include "zrt/crypto_hash.h"
+#include "zrt/crypto_rsa.h"
 
 #endif

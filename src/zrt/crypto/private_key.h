@@ -1,0 +1,45 @@
+// What the operations on private keys share.
+#pragma once
+
+#include <cstring>
+
+#include "zrt/crypto/checks.h"
+#include "zrt/crypto/secret.h"
+#include "zrt/random.h"
+
+namespace zrt {
+
+// More stack than any operation on a curve uses. private_key_test.cpp checks that it is.
+inline constexpr size_t kCurveStackDepth = 8 << 10;
+
+template <size_t kDepth>
+[[gnu::noinline]] void wipeStack() {
+  uint8 area[kDepth];
+  wipe(area);
+}
+
+// Runs `work`, and then zeroes the stack that it used. Big-number arithmetic leaves secrets in
+// countless temporaries and spilled registers, which no wiping by name would reach.
+template <size_t kDepth = kCurveStackDepth>
+auto onWipedStack(auto work) {
+  Defer afterwards([] { wipeStack<kDepth>(); });
+  return [&]() __attribute__((noinline)) { return work(); }
+  ();
+}
+
+// Draws private keys until `derive(privateKey, publicKey)` accepts one, which it may adjust.
+template <size_t kPrivateSize, size_t kPublicSize>
+bool generateKeyPair(void* privateOut, void* publicOut, auto derive) {
+  if (!privateOut || !publicOut ||
+      Region{privateOut, kPrivateSize}.overlaps({publicOut, kPublicSize})) {
+    return fail(ZERR_ARGUMENT);
+  }
+  SecretBytes<kPrivateSize> drawn;
+  do {
+    if (!zrtSecureRandom(drawn.data(), kPrivateSize)) return false;
+  } while (!derive(drawn.data(), publicOut));
+  std::memcpy(privateOut, drawn.data(), kPrivateSize);
+  return true;
+}
+
+}  // namespace zrt
