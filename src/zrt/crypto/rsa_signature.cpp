@@ -10,7 +10,7 @@
 namespace zrt {
 namespace {
 
-using Block = SecretBytes<ZRT_RSA_MAX_MODULUS_SIZE>;
+using RsaBlock = SecretBytes<ZRT_RSA_MAX_MODULUS_SIZE>;
 using Digest = SecretBytes<ZRT_SHA512_SIZE>;
 
 bool failSignature(cstr operation, cstr message) {
@@ -20,13 +20,13 @@ bool failKey(cstr operation, cstr message) {
   return kCryptoErrors.fail(ZERR_VALUE, ZCRYPTO_ERROR_KEY, operation, message);
 }
 
-bool signBlock(const zrsaprivatekey& key, const Block& block, void* signature, cstr operation,
+bool signBlock(const zrsaprivatekey& key, const RsaBlock& block, void* signature, cstr operation,
                cstr badKey) {
   RsaResult result = rsaPrivate(key, block.data(), signature);
   return result == RsaResult::kOk || (result != RsaResult::kNoRandom && failKey(operation, badKey));
 }
 
-bool recoverBlock(const zrsapublickey& key, Region signature, Block& block, cstr operation,
+bool recoverBlock(const zrsapublickey& key, Region signature, RsaBlock& block, cstr operation,
                   cstr badLength, cstr badNumber) {
   if (signature.size != key.ModulusSize || signature.size > block.size())
     return failSignature(operation, badLength);
@@ -56,7 +56,7 @@ std::string_view identifierOf(zcryptohash hash) {
 }
 
 // Writes from the end. The longest DigestInfo, of 83 bytes, leaves the smallest key ample padding.
-void encodePkcs1(Block& block, size_t size, zcryptohash hash, const void* digest) {
+void encodePkcs1(RsaBlock& block, size_t size, zcryptohash hash, const void* digest) {
   uint8* at = block.data() + size;
   auto prepend = [&](const void* data, size_t count) { std::memcpy(at -= count, data, count); };
   auto prependBytes = [&](auto... values) {
@@ -81,7 +81,7 @@ void encodePkcs1(Block& block, size_t size, zcryptohash hash, const void* digest
 // modulus, so it starts at the second byte when the modulus starts with 01.
 class PssBlock {
  public:
-  PssBlock(Block& block, const zrsapublickey& key, zcryptohash hash, zcryptohash maskHash)
+  PssBlock(RsaBlock& block, const zrsapublickey& key, zcryptohash hash, zcryptohash maskHash)
       : block_(block), hash_(hash), maskHash_(maskHash), hashSize_(zrtCryptoHashSize(hash)) {
     uint8 top = *static_cast<cbytes>(key.Modulus);
     firstBits_ = std::bit_floor(top) - 1;
@@ -143,7 +143,7 @@ class PssBlock {
     return true;
   }
 
-  Block& block_;
+  RsaBlock& block_;
   zcryptohash hash_, maskHash_;
   size_t hashSize_;
   uint8 firstBits_;  // Those of the block's first byte that belong to the encoding.
@@ -163,7 +163,7 @@ bool zrtRsaPkcs1Sign(const zrsaprivatekey* key, zcryptohash hash, const void* di
   if (!key || !digest || !signature || identifierOf(hash).empty() || !isValidRsaKey(key->Public)) {
     return failSignature(kOperation, "the RSA PKCS#1 signing arguments are invalid");
   }
-  Block block;
+  RsaBlock block;
   encodePkcs1(block, key->Public.ModulusSize, hash, digest);
   return signBlock(*key, block, signature, kOperation, "the RSA PKCS#1 private key is invalid");
 }
@@ -174,7 +174,7 @@ bool zrtRsaPkcs1Verify(const zrsapublickey* key, zcryptohash hash, const void* d
   if (!key || !digest || !signature || identifierOf(hash).empty()) {
     return failSignature(kOperation, "the RSA PKCS#1 arguments are invalid");
   }
-  Block block, expected;
+  RsaBlock block, expected;
   if (!recoverBlock(*key, {signature, size}, block, kOperation,
                     "the RSA PKCS#1 signature length is invalid",
                     "the RSA PKCS#1 signature representative is invalid")) {
@@ -194,7 +194,7 @@ bool zrtRsaPssSignSalt(const zrsaprivatekey* key, zcryptohash hash, zcryptohash 
       !isHash(maskHash) || !isValidRsaKey(key->Public)) {
     return failSignature(kOperation, "the RSA-PSS signing arguments are invalid");
   }
-  Block block;
+  RsaBlock block;
   PssBlock pss(block, key->Public, hash, maskHash);
   if (saltSize > pss.maxSaltSize()) {
     return failSignature(kOperation, "the RSA modulus is too short for the requested PSS salt");
@@ -217,7 +217,7 @@ bool zrtRsaPssVerify(const zrsapublickey* key, zcryptohash hash, zcryptohash mas
   if (!key || !digest || !signature || !isHash(hash) || !isHash(maskHash)) {
     return failSignature(kOperation, "the RSA-PSS arguments are invalid");
   }
-  Block block;
+  RsaBlock block;
   if (!recoverBlock(*key, {signature, size}, block, kOperation,
                     "the RSA-PSS signature length is invalid",
                     "the RSA-PSS signature representative is invalid")) {

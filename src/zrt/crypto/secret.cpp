@@ -4,11 +4,6 @@
 
 namespace zrt {
 
-[[gnu::noinline]] void wipeSpills() {
-  uint8 frames[2048];
-  wipe(frames);
-}
-
 bool equalSecrets(const void* left, const void* right, size_t size) {
   uint64 difference = 0;
   for (size_t i = 0; i < size; i++) {

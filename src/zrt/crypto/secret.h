@@ -28,7 +28,11 @@ using SecretBytes = SecretArray<uint8, N>;
 
 // Wipes the frames of the calls that have just returned, for code that has more secrets in flight
 // than the processor has registers: the compiler parks them where no name reaches.
-void wipeSpills();
+template <size_t kDepth = 2048>
+[[gnu::noinline]] void wipeSpills() {
+  uint8 frames[kDepth];
+  wipe(frames);
+}
 
 // Hides a value from the optimiser, which would turn the use of a mask back into a branch.
 template <std::unsigned_integral Word>

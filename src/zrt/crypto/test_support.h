@@ -1,4 +1,4 @@
-// What the tests of the hashes and ciphers share. They hold bytes in strings.
+// What the tests of cryptography share. They hold bytes in strings.
 #pragma once
 
 #include <fstream>
@@ -40,6 +40,9 @@ class OnBothPaths : public testing::TestWithParam<uint32> {
   INSTANTIATE_TEST_SUITE_P(Features, Suite, testing::Values(::zrt::platform::kCpuAllFeatures, 0))
 
 inline bytes raw(std::string& data) { return reinterpret_cast<bytes>(data.data()); }
+inline cbytes raw(const std::string& data) { return reinterpret_cast<cbytes>(data.data()); }
+
+inline const std::string kPublishedFiles = "/usr/lib/python3/dist-packages/cryptography_vectors/";
 
 // One case of a published file: its lines of the form "name = value", by the name in lower case.
 struct PublishedCase : std::map<std::string, std::string> {
@@ -48,6 +51,9 @@ struct PublishedCase : std::map<std::string, std::string> {
     const std::string& value = at(name);
     return value.starts_with('"') ? value.substr(1, value.size() - 2) : fromHex(value);
   }
+
+  std::string heading;                         // The last line in brackets before the case.
+  std::map<std::string, std::string> earlier;  // The last value of each name before it.
 };
 
 // The cases in a file of python3-cryptography-vectors, each of which begins with the field `first`.
@@ -58,13 +64,16 @@ inline std::vector<PublishedCase> publishedCases(const std::string& name,
     return text.erase(0, text.find_first_not_of(' '));
   };
   std::vector<PublishedCase> cases;
-  std::ifstream file("/usr/lib/python3/dist-packages/cryptography_vectors/" + name);
+  std::ifstream file(kPublishedFiles + name);
+  PublishedCase next;
   for (std::string line; std::getline(file, line);) {
+    if (line.starts_with('[')) next.heading = trimmed(line);
     const size_t equals = std::min(line.find('='), line.size());
     std::string field = trimmed(line.substr(0, equals));
     for (char& letter : field) letter = std::tolower(letter);
-    if (field == first) cases.emplace_back();
-    if (!cases.empty()) cases.back().emplace(field, trimmed(line.erase(0, equals + 1)));
+    if (field == first) cases.push_back(next);
+    next.earlier[field] = trimmed(line.erase(0, equals + 1));
+    if (!cases.empty()) cases.back().emplace(field, next.earlier[field]);
   }
   EXPECT_FALSE(cases.empty()) << name;
   return cases;

@@ -1,0 +1,11 @@
+// RSA and the curves under valgrind. A KeyPair function adds only random bytes to these.
+#include "zrt/crypto/constant_time.h"
+#include "zrt/crypto/private_operations.h"
+
+using namespace zrt::test;
+
+int main() {
+  return probeConstantTime([] {
+    keys::forEachPrivateOperation(markSecret, [](cstr, auto operation) { require(operation()); });
+  });
+}
