@@ -3,7 +3,8 @@
  *
  * Keys, points and signatures are byte strings of the fixed sizes below. Any buffers may overlap,
  * except the two outputs of a KeyPair function, which draws from the system's random source. A
- * failing call writes nothing. Private keys are handled in constant time. */
+ * failing call writes nothing. Private keys are handled in constant time. The first call on a curve
+ * builds a table that all threads then share, which takes less than a millisecond. */
 #ifndef ZRT_CRYPTO_CURVE_H
 #define ZRT_CRYPTO_CURVE_H
 

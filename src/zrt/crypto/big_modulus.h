@@ -67,7 +67,7 @@ class BigModulus {
   void subtract(Number& x, const Number& y) const { modulus_.subtract(x.limb, x.limb, y.limb); }
   // With one operand plain, the product is plain.
   [[gnu::noinline]] void multiply(Number& x, const Number& y) const {
-    Modulus(modulus_).multiply(x.limb, x.limb, y.limb);
+    modulus_.multiply(x.limb, x.limb, y.limb);
   }
 
   // To a secret exponent of size() limbs, by a fixed window.
@@ -118,10 +118,8 @@ class BigModulus {
   }
 
  private:
-  using Modulus = limbs::Modulus<kCapacity>;
-
   Number value_;
-  Modulus modulus_;
+  limbs::Modulus<kCapacity> modulus_;
   Number rSquared_;
 };
 

@@ -13,7 +13,7 @@ template <size_t N>
 struct Integer {
   static constexpr size_t kLimbs = N, kBytes = 8 * N, kBits = 64 * N;
 
-  static consteval Integer fromHex(std::string_view digits) {
+  static constexpr Integer fromHex(std::string_view digits) {
     Integer result = {};
     for (size_t i = 0; i < digits.size(); i++) {
       limbs::Limb digit = std::string_view("0123456789abcdef").find(digits.rbegin()[i]);
@@ -46,10 +46,10 @@ class Field {
 
   Field() = default;  // Zero as `Field{}`.
 
-  // Of a value below the prime.
-  static consteval Field constant(Plain value) { return Field(timesR(value)); }
-  static consteval Field constant(std::string_view hex) { return constant(Plain::fromHex(hex)); }
-  static consteval Field one() { return constant(Plain{1}); }
+  // Of a value below the prime. Slow, and meant for the compiler to work out.
+  static constexpr Field constant(Plain value) { return Field(timesR(value)); }
+  static constexpr Field constant(std::string_view hex) { return constant(Plain::fromHex(hex)); }
+  static constexpr Field one() { return Field(kR); }
 
   static limbs::Mask contains(const Plain& value) { return value.isLess(kPrime); }
   // These take any value and reduce it. The second is low + high R.
@@ -114,7 +114,8 @@ class Field {
   }
 
   static constexpr limbs::Modulus<Plain::kLimbs> kModulus = {kPrime.limb, Plain::kLimbs};
-  static constexpr Plain kRSquared = timesR(timesR(Plain{1}));
+  static constexpr Plain kR = timesR(Plain{1});
+  static constexpr Plain kRSquared = timesR(kR);
 
   Plain value_;
 };

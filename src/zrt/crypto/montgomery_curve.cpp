@@ -68,7 +68,7 @@ struct Curve448 {
   }
 
   static Coordinate generatorTimes(const Integer<7>& scalar) {
-    return ladder<Curve448>(scalar, Coordinate::constant(Integer<7>{5}));
+    return ladder<Curve448>(scalar, Coordinate::from({5}));
   }
 };
 

@@ -14,7 +14,8 @@ constexpr auto kB = Field<Curve::kPrime>::constant(Curve::kB);
 
 template <class Curve>
 NistPoint<Curve> NistPoint<Curve>::generator() {
-  return {Coordinate::constant(Curve::kX), Coordinate::constant(Curve::kY), Coordinate::one()};
+  constexpr auto x = Coordinate::constant(Curve::kX), y = Coordinate::constant(Curve::kY);
+  return {x, y, Coordinate::one()};
 }
 
 template <class Curve>
