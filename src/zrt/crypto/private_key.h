@@ -12,13 +12,14 @@ namespace zrt {
 // More stack than any operation on a curve uses. private_key_test.cpp checks that it is.
 inline constexpr size_t kCurveStackDepth = 8 << 10;
 
+[[gnu::noinline]] auto inOwnFrame(auto& work) { return work(); }
+
 // Runs `work`, and then zeroes the stack that it used. Big-number arithmetic leaves secrets in
 // countless temporaries and spilled registers, which no wiping by name would reach.
 template <size_t kDepth = kCurveStackDepth>
 auto onWipedStack(auto work) {
   Defer afterwards([] { wipeSpills<kDepth>(); });
-  return [&]() __attribute__((noinline)) { return work(); }
-  ();
+  return inOwnFrame(work);
 }
 
 // Draws private keys until `derive(privateKey, publicKey)` accepts one, which it may adjust.
