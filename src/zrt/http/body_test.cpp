@@ -51,6 +51,8 @@ TEST(Http1Body, LimitsAreExact) {
     expectBody(kChunked, kWire, expected, &limits);
   }
   zhttp1bodylimits limits{5, 5, 6, 4, 1};
+  expectBody(kChunked, "0\r\nA:\r\nB\r\n\r\n", "error 14 at 7:2",
+             &limits);  // Its CR is the last byte.
   EXPECT_EQ(readBody(kChunked, kWire, kWire.size(), &limits), "helloerror 30 at 23:2");
   expectBody({ZHTTP1_BODY_FIXED, 5}, "helloworld", "hello+5", &limits);
   expectBody({ZHTTP1_BODY_FIXED, 5}, "hel", "helerror 25 at 3:0", &limits);

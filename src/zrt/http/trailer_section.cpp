@@ -22,13 +22,14 @@ Fault scan(std::string_view input, const zhttp1bodylimits& limits, uint64 base, 
       return overLimit(ZHTTP1_ERROR_TRAILER_LINE_TOO_LARGE, "trailer field line exceeds its limit",
                        at(line.begin), number);
     }
-    if (line.end == end || (line.end < stop && *line.end == '\r' && line.end + 1 == end)) {
-      // The LF of the empty line is the one byte that may lie beyond the limit.
-      bool mayEnd = input.size() < limits.MaxTrailer || (line.size() == 0 && line.end < end);
-      return mayEnd ? Fault{} : overLimit(ZHTTP1_ERROR_TRAILER_TOO_LARGE, kTooLarge, base);
+    if (line.end == end) {
+      if (input.size() < limits.MaxTrailer) return {};
+      return overLimit(ZHTTP1_ERROR_TRAILER_TOO_LARGE, kTooLarge, base);
     }
     if (line.end >= stop)
       return overLimit(ZHTTP1_ERROR_TRAILER_TOO_LARGE, kTooLarge, at(line.end), number);
+    // The LF after a CR is the one byte that may lie beyond the limit.
+    if (*line.end == '\r' && line.end + 1 == end) return {};
     if (*line.end == '\n' || line.end[1] != '\n') {
       cstr message = *line.end == '\n' ? "trailer line contains a bare LF"
                                        : "trailer CR is not followed by LF";
