@@ -95,7 +95,8 @@ typedef struct CVN_HttpReq {
   CVN_ServerInfo* server;
 } CVN_HttpReq;
 
-/* Any other result closes the connection. */
+/* Any other result closes the connection. CVN_TAKEOVER resets the stream's events once the call has
+ * returned, so a script sets its own later, from a task that it posts to the stream's worker. */
 typedef enum CVN_RequestResult {
   CVN_OK = 0,       /* the script has sent a complete response */
   CVN_FALLBACK = 1, /* answer from the host's files */
@@ -182,7 +183,8 @@ ZRT_API zvalue* cvnSwapTake(CVN_HostInfo* pHost);
 #define CVN_SYM_WS_PONG "WsPong"
 #define CVN_SYM_WS_CLOSE "WsClose"
 
-/* Before the host serves anything, and once after the last call into the script. */
+/* Before the host serves anything, and once after the last call into the script. The code is
+ * unloaded after that, so ServiceUnit must end the threads and close the sockets that it opened. */
 typedef void (*CVN_ServiceInitProc)(CVN_HostInfo* pHost);
 typedef void (*CVN_ServiceUnitProc)(CVN_HostInfo* pHost);
 /* Hands a value to the script that replaces this one. */

@@ -1,5 +1,6 @@
 """Requests, good and bad, on their way to a script."""
 import os
+import signal
 import socket
 import time
 import unittest
@@ -43,6 +44,20 @@ class Http(ServerTest):
         client = self.start(devfile=PROBE).connect().send(request("/large") * 30)
         time.sleep(0.2)
         self.assertEqual([len(client.read().body) for _ in range(30)], [1_000_000] * 30)
+
+    def test_a_long_pipeline_does_not_keep_its_worker_to_itself(self):
+        server = self.start(devfile=PROBE, workers=1)
+        clients = [server.connect(), server.connect()]
+        for client in clients:
+            client.get("/host")
+        server.process.send_signal(signal.SIGSTOP)  # So that both start together.
+        os.waitpid(server.process.pid, os.WUNTRACED)
+        for client in clients:
+            client.send(request("/turn") * 1000)
+        server.process.send_signal(signal.SIGCONT)
+        for client in clients:
+            turns = [int(client.read().body) for _ in range(1000)]
+            self.assertLess(max(later - earlier for earlier, later in zip(turns, turns[1:])), 200)
 
     def test_refusals_arrive_and_end_the_connection(self):
         server = self.start(devfile=PROBE, header_limit=1000, recv_limit=100_000)

@@ -70,6 +70,11 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
     zrtSleep(2000);
     return reply(request, "awake", 5);
   }
+  if (is(request, "/turn")) {
+    static int turns;
+    char turn[16];
+    return reply(request, turn, sprintf(turn, "%d", ++turns));
+  }
   if (is(request, "/stream")) {
     zrtNetStreamSend(request->tcp, "first ", 6);
     cvnTimerAfter(request->host, 2000, finishStream, zrtNetStreamRef(request->tcp));

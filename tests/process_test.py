@@ -78,6 +78,20 @@ class Process(ServerTest):
             "> own 1 default", f"> port {server.port}", "> ready", "> unit", "> listener closed",
             "[cvn] engine stopped", "[cvn] generation finalized: server 'own'"])
 
+    def test_a_script_is_not_finished_while_its_timer_runs(self):
+        self.write("site.c", SCRIPT_HEAD + """
+            static void untilStopping(ptr host) {
+              puts("fired");
+              while (cvnTimerAfter(host, 3600000, untilStopping, host)) zrtSleep(10);
+              zrtSleep(100);
+              puts("returns");
+            }
+            void ServiceInit(CVN_HostInfo* host) { cvnTimerAfter(host, 0, untilStopping, host); }
+            void ServiceUnit(CVN_HostInfo* host) { puts("unit"); }""")
+        for kind in ["http", "custom"]:
+            server = self.start(devfile="site.c", **{"class": kind}).wait_for("fired")
+            self.assertIn("returns\nunit\n", server.stop())
+
     def test_the_example_keeps_its_notes(self):
         site = shutil.copytree(PROJECT / "examples/site", self.folder / "site")
         config = (site / "cvn.json").read_text().replace("8080", str(self.port))

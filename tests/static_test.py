@@ -2,10 +2,24 @@
 import os
 import shutil
 import socket
+import struct
 import time
 import unittest
+from zlib import crc32
 
 from harness import BUILD, ServerTest, request
+
+
+def with_pack(program, files):
+    data = index = b""
+    for name, content in sorted(files.items()):
+        index += struct.pack("<H", len(name)) + name.encode()
+        index += struct.pack("<HQIQI", 0, 64 + len(data), len(content), len(content), crc32(content))
+        data += content
+    header = struct.pack("<8sHHIQQQI20x", b"CVNFHDR", 1, 64, len(files), 64, 64 + len(data),
+                         88 + len(data) + len(index), crc32(index))
+    trailer = struct.pack("<8sQ", b"CVNPACK", len(program))
+    return program + header + data + index + trailer + struct.pack("<Q", crc32(trailer + header))
 
 
 class Static(ServerTest):
@@ -77,6 +91,22 @@ class Static(ServerTest):
                                 "crash_1_20260101_000000.txt", *secrets), ["public.txt", "issued/fullchain.pem"])
         self.write("saved", "/* edited */").rename(self.folder / "site.c")
         self.assertEqual(served("soft", "site.c"), [])
+
+    def test_a_packed_site_is_served_without_its_secrets(self):
+        config = self.configure(path=".", devfile="src\\site.c", host_default={"tls_key": "keys/../site.key"},
+                                hosts=[{"name": "b", "host": "b", "path": "sites\\b"}])
+        public = {"large": os.urandom(100_000), "empty": b"", "www/index.html": b"index", "sites/b/a": b"a"}
+        secret = {"cvn.json": config.read_bytes(), "src/site.c": b"/**/", "site.key": b"", "acme-store/a": b""}
+        config.unlink()
+        self.write("shadowed", "on disk")
+        program = self.write("cvn", with_pack((BUILD / "cvn").read_bytes(), public | secret | {"shadowed": b""}))
+        program.chmod(0o700)
+        server = self.launch(program=program).wait_for("[cvn] running")
+        for name, content in (public | {"www/": b"index", "shadowed": b"on disk"}).items():
+            self.assertTrue(server.get("/" + name).body == content, name)
+        self.assertEqual(server.get("/a", "b").body, b"a")
+        for name in [*secret, "src//site.c", "cvn.json/", "cvn"]:
+            self.assertEqual(server.get("/" + name).status, 404, name)
 
     def test_a_file_that_shrinks_ends_only_its_own_connection(self):
         path = self.write("www/big", bytes(50_000_000))

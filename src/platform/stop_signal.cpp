@@ -1,30 +1,40 @@
 #include "platform/stop_signal.h"
 
+#include <semaphore.h>
 #include <signal.h>
+#include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <initializer_list>
-
-#include "platform/futex.h"
 
 namespace zrt::platform {
 namespace {
 
-constinit std::atomic<uint32_t> gStopRequested;
+constinit std::atomic<bool> gStopRequested;
+// Not a bare futex: the thread sanitizer holds a signal back during a wait that it doesn't know.
+sem_t gWakeUp;
+
+[[noreturn]] void dieOf(int number) {
+  sigset_t none;
+  sigemptyset(&none);
+  signal(number, SIG_DFL);
+  pthread_sigmask(SIG_SETMASK, &none, nullptr);
+  raise(number);
+  _exit(128 + number);  // The first process of a container is spared the default action.
+}
 
 void onStopSignal(int number) {
   int savedError = errno;
-  if (gStopRequested.exchange(1) && number != SIGHUP) {
-    signal(number, SIG_DFL);
-    raise(number);
-  }
-  wakeAll(&gStopRequested);
+  if (gStopRequested.exchange(true) && number != SIGHUP) dieOf(number);
+  sem_post(&gWakeUp);
   errno = savedError;
 }
 
 }  // namespace
 
 void catchStopSignals() {
+  sem_init(&gWakeUp, 0, 0);
   struct sigaction action = {}, before;
   action.sa_handler = onStopSignal;
   action.sa_flags = SA_RESTART | SA_ONSTACK;
@@ -35,7 +45,7 @@ void catchStopSignals() {
 }
 
 void waitForStopSignal() {
-  while (!gStopRequested) waitOnWord(gStopRequested, 0);
+  while (!gStopRequested) sem_wait(&gWakeUp);
 }
 
 }  // namespace zrt::platform

@@ -38,13 +38,6 @@ void Generation::publish() {
   timers.open();
 }
 
-void Generation::finishScripts() {
-  timers.close();
-  for (CVN_HostInfo& host : hostsOf(server)) {
-    if (ScriptRef script = retainScript(&host)) script->finish();
-  }
-}
-
 void Generation::retire() {
   if (retired_.exchange(true)) return;
   timers.close();
@@ -53,7 +46,9 @@ void Generation::retire() {
 
 void Generation::reap() {
   if (finalized_) return destroy(this);
-  finishScripts();
+  for (CVN_HostInfo& host : hostsOf(server)) {
+    if (ScriptRef script = retainScript(&host)) script->finish();
+  }
   finalized_ = true;
   releaseGeneration(this);
 }

@@ -1,9 +1,8 @@
 // A generation: one version of one server, with its scripts, its timers and its class's state.
 //
 // It is assembled, published, and in the end retired. Two kinds of holder keep it from going then:
-//  - a Use, which a connection or a timer has. When the last one is gone, the scripts have had
-//  their
-//    last call but one, and get their ServiceUnit;
+//  - a Use, which a connection or a timer has. When the last one is gone, nothing calls the scripts
+//    any more, and they get their ServiceUnit;
 //  - a reference, which a script's lease on the server is. When the last one is gone too, the code
 //    and the records are freed.
 // Being unretired counts as one use, and all uses together count as one reference. Both last steps
@@ -37,8 +36,6 @@ class Generation {
 
   // Under the topology lock: from here on it gets connections, and its timers fire.
   void publish();
-  // Ends the timers and runs the scripts' ServiceUnit now, ahead of the retirement.
-  void finishScripts();
   // Its service has stopped listening. Calls after the first do nothing.
   void retire();
   // Whether the last use is gone and every ServiceUnit has returned.

@@ -25,7 +25,7 @@ CVN_ServerInfo* lease(CVN_ServerInfo* server) {
   return server;
 }
 
-// A server in the registry is not retired, so none of these is refused.
+// A server in the registry has a generation, so none of these is refused.
 Vector<Lease> leaseAll() {
   IsolateError isolated;
   Vector<Lease> servers;

@@ -1,6 +1,6 @@
 #include "server/pack/app_files.h"
 
-#include <cstring>
+#include <algorithm>
 
 #include "zrt/core/concat.h"
 #include "zrt/core/view.h"
@@ -50,6 +50,13 @@ std::string_view takeListItem(std::string_view& list) {
   return item.substr(0, item.find_last_not_of(' ') + 1);
 }
 
+const Pack::Entry* findPacked(std::string_view name) {
+  char converted[pack::kMaxNameSize];
+  if (!gAppPack || name.size() > sizeof converted) return nullptr;
+  return gAppPack->find(
+      {converted, std::replace_copy(name.begin(), name.end(), converted, '\\', '/')});
+}
+
 AppFile readAppFile(cstr path) {
   IsolateError isolated;
   Owned<char> resolved = isPath(path) ? resolveAppPath(path) : nullptr;
@@ -58,10 +65,8 @@ AppFile readAppFile(cstr path) {
   if (bytes data = zrtFileReadAll(resolved.get(), &size)) return {{data, size}, Owned<uint8>(data)};
 
   std::optional name = pathBelow(cvnAppPath(), resolved.get());
-  if (!gAppPack || !name) return {};
-  // The name is a view of this text, and no packed name has a backslash.
-  std::replace(resolved.get(), resolved.get() + std::strlen(resolved.get()), '\\', '/');
-  return {gAppPack->read(*name)};
+  const Pack::Entry* entry = name ? findPacked(*name) : nullptr;
+  return {entry ? gAppPack->read(*entry) : zbytesview{}};
 }
 
 }  // namespace cvn

@@ -16,6 +16,8 @@ bool loadAppPack(cstr executable = zrt::platform::kRunningExecutable);
 void unloadAppPack();
 // Null unless one is loaded.
 const Pack* appPack();
+// Its entry, or null, for a name from a configuration, where a backslash separates too.
+const Pack::Entry* findPacked(std::string_view name);
 
 // An absolute path as it is; any other joined to the application directory. Null without memory.
 zrt::Owned<char> resolveAppPath(cstr path);

@@ -26,6 +26,7 @@ Failed complain(cstr what) {
 }
 
 // Its script has built its own listeners and connections, and only its ServiceUnit closes them.
+// That comes first, while the other servers can still be found.
 bool isCustom(const GenerationRef& generation) {
   return findServerClass(generation->server.Class)->transport == ServerClass::kOwn;
 }
@@ -47,7 +48,6 @@ class Process {
     stopServers();
     waitUntilQuiet();
     stopEngine();
-    for (const GenerationRef& generation : generations_) generation->retire();
     generations_.clear();
     reaper::stop();
     return started;
@@ -104,21 +104,19 @@ class Process {
     }
     Connection::closeAll(engine_);
     for (const GenerationRef& generation : generations_) {
-      if (isCustom(generation)) generation->finishScripts();
+      if (!isCustom(generation)) continue;
+      generation->retire();
+      while (!generation->finalized()) zrtSleep(1);
     }
     registry::close();
-    for (const GenerationRef& generation : generations_) {
-      if (!isCustom(generation)) generation->retire();
-    }
+    for (const GenerationRef& generation : generations_) generation->retire();
   }
 
   // Until the connections are gone, every ServiceUnit has run, and what scripts held is let go.
   void waitUntilQuiet() {
     zdeadline graceEnds = zrtDeadlineAfter(kGraceTime),
               nextReport = zrtDeadlineAfter(kReportInterval);
-    auto done = [](const GenerationRef& generation) {
-      return isCustom(generation) || generation->finalized();
-    };
+    auto done = [](const GenerationRef& generation) { return generation->finalized(); };
     for (;; zrtSleep(1)) {
       bool finalized = std::all_of(generations_.begin(), generations_.end(), done);
       uint32 leases = registry::leases();

@@ -22,7 +22,6 @@ HttpConnection::HttpConnection(znetstream* stream, Use use, HttpService& service
 void HttpConnection::serve() {
   IsolateError isolated;
   while (stream().takesSends() && stream().input().Size != 0) {
-    stream().flush();
     if (stream().queuedBytes() != 0) return noteActivity();  // Drain brings us back.
     if (!serveNext()) break;
   }

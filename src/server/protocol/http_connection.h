@@ -2,7 +2,8 @@
 //
 // A request is answered only when its whole body is in the receive buffer, and only when the
 // response before it has left the send queue. So a script never waits for input, always has the
-// whole write limit, and a client that doesn't read holds one response at most.
+// whole write limit, and a client that doesn't read holds one response at most. The stream's
+// turn, which is of bounded length, does the sending, so a long pipeline shares its worker too.
 //
 // The stream raises no event from inside a call and outlives its callbacks, so nothing here is
 // re-entered or needs a reference.

@@ -78,7 +78,7 @@ bool SecretFiles::contains(std::string_view path, const zfileinfo& file) {
 bool SecretFiles::contains(const Pack::Entry& entry) const {
   auto isEntry = [&](const Owned<char>& secret) {
     std::optional<std::string_view> name = pathBelow(cvnAppPath(), secret.get());
-    return name && appPack()->find(*name) == &entry;
+    return name && findPacked(*name) == &entry;
   };
   return pathBelow(kStoreName, entry.name) || std::any_of(paths_.begin(), paths_.end(), isEntry);
 }

@@ -83,7 +83,7 @@ bool StaticFiles::sendPacked(std::string_view path) const {
   Owned<char> name;
   if (!isBlank(directory))
     name = concat({pathBelow(cvnAppPath(), directory).value_or(directory), "/", path});
-  const Pack::Entry* entry = name ? appPack()->find(name.get()) : nullptr;
+  const Pack::Entry* entry = name ? findPacked(name.get()) : nullptr;
   if (!entry && Owned<char>(zrtEnvGet("CVN_VFS_DEBUG"))) {
     std::printf("[vfs] miss rel=%.*s hp=%s\n", int(path.size()), path.data(),
                 directory ? directory : "-");

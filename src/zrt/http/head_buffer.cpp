@@ -1,19 +1,26 @@
 // Finding an HTTP/1 head in a chain of network buffers.
 #include "zrt/http/arguments.h"
 #include "zrt/http1_net.h"
+#include "zrt/net/buffer.h"
 
 namespace zrt::http {
 namespace {
 
 // How many bytes at the chain's front the parser must see to give an answer: the head if its end
 // has arrived, one more than `maxHead` if it is too long, else none.
+//
+// A peer can have this run again for each byte that it sends, so it is one pass, whatever the
+// bytes.
 size_t decisivePrefix(const znetbuf& buffer, size_t maxHead) {
-  constexpr std::string_view kEnd = "\r\n\r\n";
-  size_t lineFeed = zrtNetBufFind(&buffer, '\n', kEnd.size() - 1);
-  for (; lineFeed < maxHead; lineFeed = zrtNetBufFind(&buffer, '\n', lineFeed + 1)) {
-    char window[kEnd.size()];
-    zrtNetBufPeek(&buffer, lineFeed + 1 - sizeof window, window, sizeof window);
-    if (kEnd == std::string_view(window, sizeof window)) return lineFeed + 1;
+  constexpr uint32 kEnd = '\r' << 24 | '\n' << 16 | '\r' << 8 | '\n';
+  uint32 lastFour = 0;
+  size_t seen = 0;
+  for (const znetblock* block = buffer.Head; block && !block->isFile(); block = block->next) {
+    for (uint8 byte : std::span(block->readable().Data, std::min(block->size(), maxHead - seen))) {
+      ++seen;
+      lastFour = lastFour << 8 | byte;
+      if (lastFour == kEnd) return seen;
+    }
   }
   return buffer.Size > maxHead ? maxHead + 1 : 0;
 }
