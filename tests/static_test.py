@@ -2,24 +2,11 @@
 import os
 import shutil
 import socket
-import struct
+import subprocess
 import time
 import unittest
-from zlib import crc32
 
 from harness import BUILD, ServerTest, request
-
-
-def with_pack(program, files):
-    data = index = b""
-    for name, content in sorted(files.items()):
-        index += struct.pack("<H", len(name)) + name.encode()
-        index += struct.pack("<HQIQI", 0, 64 + len(data), len(content), len(content), crc32(content))
-        data += content
-    header = struct.pack("<8sHHIQQQI20x", b"CVNFHDR", 1, 64, len(files), 64, 64 + len(data),
-                         88 + len(data) + len(index), crc32(index))
-    trailer = struct.pack("<8sQ", b"CVNPACK", len(program))
-    return program + header + data + index + trailer + struct.pack("<Q", crc32(trailer + header))
 
 
 class Static(ServerTest):
@@ -99,8 +86,10 @@ class Static(ServerTest):
         secret = {"cvn.json": config.read_bytes(), "src/site.c": b"/**/", "site.key": b"", "acme-store/a": b""}
         config.unlink()
         self.write("shadowed", "on disk")
-        program = self.write("cvn", with_pack((BUILD / "cvn").read_bytes(), public | secret | {"shadowed": b""}))
-        program.chmod(0o700)
+        for name, content in (public | secret | {"shadowed": b""}).items():
+            self.write("packed/" + name, content)
+        program = self.folder / "cvn"
+        subprocess.run([BUILD / "cvn", "pack", self.folder / "packed", "-o", program], check=True, capture_output=True)
         server = self.launch(program=program).wait_for("[cvn] running")
         for name, content in (public | {"www/": b"index", "shadowed": b"on disk"}).items():
             self.assertTrue(server.get("/" + name).body == content, name)
