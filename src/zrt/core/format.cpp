@@ -59,8 +59,9 @@ void forEachSpecification(cstr format, auto visit) {
 class SafeFormat {
  public:
   explicit SafeFormat(cstr format) : format_(format) {
-    forEachSpecification(format, [&](cstr, const Modifier& modifier, char conversion) {
-      writesBack_ |= conversion == 'n';
+    forEachSpecification(format, [&](cstr at, const Modifier& modifier, char conversion) {
+      // Also behind what only the C library takes for a part of a specification.
+      writesBack_ |= at[std::strspn(at, "0123456789$*. #'+-hlLjtzZqIw")] == 'n';
       valid_ &= isOneOf(conversion, "diouxXcspeEfFgGaA%");
       foreign_ |= modifier.written != modifier.native;
     });

@@ -27,12 +27,13 @@ TEST(Format, NeverWritesThroughAnArgument) {
     EXPECT_ERROR(ZERR_VALUE, message) << format;
     EXPECT_EQ(sentinel, -1) << format;
   };
-  for (cstr format : {"%n", "%5n", "%lln", "%hhn", "%zn", "%I64n", "%1$n", "%%%n", "%-.*n"}) {
-    EXPECT_FALSE(zrtFormatCheckSafe(format));
+  for (cstr format : {"%n", "%5n", "%lln", "%hhn", "%zn", "%I64n", "%1$n", "%01$n", "%%%n", "%-.*n",
+                      "%qn", "%Zn", "%I5n", "%I-5n", "%#I#n", "%I32qn"}) {
+    EXPECT_FALSE(zrtFormatCheckSafe(format)) << format;
     expectRefusal(format, "%n is not allowed by the safe error formatter");
   }
-  // The C library reads each of these but the last three as %n.
-  for (cstr format : {"%qn", "%Zn", "%I5n", "%I-5n", "%#I#n", "%I32qn", "%m", "%I6", "100%"}) {
+  for (cstr format : {"%m", "%I6", "100%"}) {
+    EXPECT_TRUE(zrtFormatCheckSafe(format)) << format;
     expectRefusal(format, "invalid error format");
   }
   expectRefusal("%0$%n", "%n is not allowed by the safe error formatter");

@@ -70,6 +70,25 @@ TEST(Sync, MutexKnowsItsOwnerThroughAConditionWait) {
   EXPECT_FAILS(zrtMutexLock(&mutex), ZERR_STATE);
 }
 
+// The broadcast aims at the moment when the waiter's time runs out.
+TEST(Sync, ConditionMayBeFreedAfterABroadcastThatMeetsATimeOut) {
+  zmutex mutex;
+  zrtMutexInit(&mutex);
+  for (size_t round = 0; round < test::rounds(300, 100000); ++round) {
+    zcond* cond = zrtCondCreate();
+    zdeadline deadline = zrtDeadlineAfter(300);
+    zrtMutexLock(&mutex);
+    std::jthread waker([&] {
+      zrtMutexLock(&mutex);
+      while (!zrtDeadlineExpired(deadline + round % 100)) continue;
+      EXPECT_TRUE(zrtCondBroadcast(cond) && zrtCondDestroy(cond));
+      zrtMutexUnlock(&mutex);
+    });
+    EXPECT_NE(zrtCondWaitUntil(cond, &mutex, deadline), ZWAIT_ERROR);
+    zrtMutexUnlock(&mutex);
+  }
+}
+
 TEST(Sync, UpgradeWaitsForOtherReadersAndHoldsBackNewOnes) {
   zrwlock lock;
   zrtRWLockInit(&lock);

@@ -41,8 +41,11 @@ void freeBlocks(ztempblock*& link, const ztempblock* end = nullptr) {
   while (link != end) heap::backingFree(std::exchange(link, link->next));
 }
 
-void emptyBlocks(ztempblock* block) {
-  for (; block; block = block->next) block->used = 0;
+// Empties the regular blocks from `first` on, and makes that one current.
+void rewindTo(ztemparena& arena, ztempblock* first) {
+  ztempblock* unused = arena.Current ? arena.Current->next : nullptr;
+  for (ztempblock* block = first; block != unused; block = block->next) block->used = 0;
+  arena.Current = first;
 }
 
 void wipeBlocks(const ztemparena& arena) {
@@ -181,7 +184,7 @@ str zrtTempStr(ztemparena* arena, zstrview text) {
 bool zrtTempReset(ztemparena* arena) {
   if (!checkNoScope(arena)) return false;
   setCurrentBytes(*arena, 0, ZMEMDEBUG_TEMP_RESET);
-  emptyBlocks(arena->Blocks);
+  rewindTo(*arena, arena->Blocks);
   freeBlocks(arena->Spill);
   retain(*arena, arena->RetainLimit);
   ++arena->ResetCount;
@@ -223,8 +226,7 @@ bool zrtTempEnd(ztempmark* mark) {
   if (!isInnermost(*mark)) return fail(ZERR_STATE);
   ztemparena& arena = *mark->Arena;
   freeBlocks(arena.Spill, mark->Spill);
-  arena.Current = mark->Current ? mark->Current : arena.Blocks;
-  emptyBlocks(arena.Current);
+  rewindTo(arena, mark->Current ? mark->Current : arena.Blocks);
   if (mark->Current) mark->Current->used = mark->Used;
   setCurrentBytes(arena, mark->CurrentBytes, ZMEMDEBUG_TEMP_REWIND);
   --arena.ScopeDepth;

@@ -60,6 +60,19 @@ TEST_F(Temp, ScopesEndInOrderAndGiveTheirMemoryBack) {
   EXPECT_STREQ(kept, "kept");
 }
 
+// A walk over the retained blocks at each end would take minutes.
+TEST_F(Temp, SmallScopesStayCheapAfterALargeOne) {
+  ztempconfig config{16, 16, 0};
+  zrtTempInit(&arena_, &config);
+  constexpr int kCount = 200'000;
+  for (int scope = 0; scope < kCount; ++scope) {
+    ztempmark mark = zrtTempBegin(&arena_);
+    for (int i = scope == 0 ? kCount : 3; i > 0; --i) zrtTempAlloc(&arena_, 16);
+    zrtTempEnd(&mark);
+  }
+  EXPECT_EQ(info().BlockCount, size_t{kCount});
+}
+
 TEST_F(Temp, SecureResetWipesWhatIsRetained) {
   ztempconfig config{64, 0, 128};
   EXPECT_FAILS(zrtTempInit(&arena_, &config), ZERR_ARGUMENT);

@@ -1,6 +1,6 @@
 // Thread keys. A thread keeps its few values in one list, newest first, and each of them keeps its
-// key alive. A destructor may do anything to that list, so an entry is gone before its destructor
-// runs, and no link is held across the call.
+// key alive. A destructor may do anything to that list, so an entry leaves it before its
+// destructor runs, and no link is held across the call.
 #include "zrt/core/error.h"
 #include "zrt/core/ownership.h"
 #include "zrt/thread.h"
@@ -40,19 +40,15 @@ Entry*& entryOf(const zthreadkey* key) {
   return findEntry([&](const Entry& entry) { return entry.key.get() == key; });
 }
 
-ptr takeValue(Entry*& link) {
-  if (!link) return nullptr;
-  Owned<Entry> entry(std::exchange(link, link->older));
-  return entry->value;
+Owned<Entry> unlink(Entry*& link) {
+  return Owned<Entry>(link ? std::exchange(link, link->older) : nullptr);
 }
 
-// False when there was none.
+// False when there was none. The entry keeps the key alive for the destructor.
 bool destroyValue(Entry*& link) {
-  if (!link) return false;
-  zthreadkeyproc destructor = link->key->destructor;
-  ptr value = takeValue(link);
-  if (destructor) destructor(value);
-  return true;
+  Owned<Entry> entry = unlink(link);
+  if (entry && entry->key->destructor) entry->key->destructor(entry->value);
+  return entry != nullptr;
 }
 
 bool checkOpen(const zthreadkey* key) {
@@ -102,7 +98,10 @@ bool zrtThreadKeySet(zthreadkey* key, ptr value) {
   return true;
 }
 
-ptr zrtThreadKeyTake(zthreadkey* key) { return checkOpen(key) ? takeValue(entryOf(key)) : nullptr; }
+ptr zrtThreadKeyTake(zthreadkey* key) {
+  Owned<Entry> entry = checkOpen(key) ? unlink(entryOf(key)) : nullptr;
+  return entry ? entry->value : nullptr;
+}
 
 bool zrtThreadKeysClear() {
   for (int round = 0; round < kClearRounds; ++round) {

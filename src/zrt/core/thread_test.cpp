@@ -99,9 +99,13 @@ TEST_F(ThreadKey, ReplacingDestroysAndTakingDoesNot) {
 }
 
 TEST_F(ThreadKey, ValuesOutliveAClosedKeyAndEndNewestFirst) {
+  zthreadkey* key = first_.release();
+  Step askOwnKey = [&] {
+    logA_();
+    EXPECT_FAILS(zrtThreadKeyGet(key), ZERR_STATE);
+  };
   runOnThread([&] {
-    zthreadkey* key = first_.release();
-    zrtThreadKeySet(key, &logA_);
+    zrtThreadKeySet(key, &askOwnKey);
     zrtThreadKeySet(second_.get(), &logB_);
     runOnThread([&] { EXPECT_TRUE(zrtThreadKeyDestroy(key)); });
     EXPECT_FAILS(zrtThreadKeyGet(key), ZERR_STATE);

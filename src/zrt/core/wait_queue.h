@@ -11,9 +11,16 @@ namespace zrt {
 
 class WaitQueue {
   struct Waiter {
+    // The picker and the waiter's deadline race for the step out of kWaiting.
+    enum : uint32 { kWaiting, kLeaving, kPicked, kReleased };
+
+    bool stopWaiting(uint32 next) {
+      uint32 expected = kWaiting;
+      return state.compare_exchange_strong(expected, next);
+    }
+
     Link<Waiter> link;
-    bool picked = false;
-    std::atomic<uint32> released{0};
+    std::atomic<uint32> state{kWaiting};
   };
   using Waiters = LinkedList<Waiter, &Waiter::link>;
 
@@ -35,10 +42,8 @@ class WaitQueue {
     Waiters picked_;
   };
 
-  bool empty() {
-    Lock lock(mutex_);
-    return waiters_.empty();
-  }
+  // Those whose deadline has passed don't count: it waits until they have left.
+  bool empty();
 
  private:
   Mutex mutex_;

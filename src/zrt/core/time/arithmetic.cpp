@@ -77,8 +77,8 @@ bool zrtTimeOverlap(ztime start1, ztime end1, ztime start2, ztime end2) {
 bool zrtTimeAdd(ztime time, int64 value, ztimeunit unit, ztime* result) {
   if (!checkUnit(unit)) return false;
   Wide amount = Wide{value} * kUnitLengths[unit];
-  return deliver(unit < ZTIME_UNIT_MONTH ? narrow(time + amount) : addMonths(time, amount), result,
-                 "add");
+  if (unit >= ZTIME_UNIT_MONTH) return deliver(addMonths(time, amount), result, "add");
+  return deliver(narrow(amount) ? narrow(time + amount) : std::nullopt, result, "add");
 }
 
 bool zrtTimeDiff(ztime start, ztime end, ztimeunit unit, int64* count) {

@@ -65,6 +65,7 @@ TEST(Calendar, RefusesFieldsAndResultsOutOfRange) {
   expectOverflowIn("from-unix", zrtTimeFromUnix(9223372036855, &time));
   expectOverflowIn("date-part", zrtDatePart(INT64_MIN));
   expectOverflowIn("add", zrtTimeAdd(INT64_MAX, 1, ZTIME_UNIT_MICROSECOND, &time));
+  expectOverflowIn("add", zrtTimeAdd(INT64_MIN, 9223372036855, ZTIME_UNIT_SECOND, &time));
   expectOverflowIn("add", zrtTimeAdd(0, INT64_MIN, ZTIME_UNIT_YEAR, &time));
   expectOverflowIn("diff", zrtTimeDiff(INT64_MIN, INT64_MAX, ZTIME_UNIT_MICROSECOND, &time));
   expectOverflowIn("week-range", zrtWeekRange(INT64_MAX, 0, &time, nullptr));
