@@ -87,8 +87,7 @@ ZRT_API bool zrtMapHas(const zmap* pMap, zbytesview tKey);
 ZRT_API bool zrtMapStoredKey(const zmap* pMap, zbytesview tKey, zbytesview* pStoredKey);
 
 ZRT_API bool zrtMapRemove(zmap* pMap, zbytesview tKey);
-/* Moves the value out instead of dropping it. The output must lie outside the map's memory, which
- * takes a walk over all keys to check unless it is a local variable. */
+/* Moves the value out instead of dropping it. The output must lie outside the map's memory. */
 ZRT_API bool zrtMapTake(zmap* pMap, zbytesview tKey, ptr pValue);
 
 /* For maps whose values are pointers. Storing the pointer that is there already drops nothing. A

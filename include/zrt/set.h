@@ -84,8 +84,7 @@ ZRT_API const void* zrtSetGet(const zset* pSet, const void* pItem);
 ZRT_API bool zrtSetHas(const zset* pSet, const void* pItem);
 
 ZRT_API bool zrtSetRemove(zset* pSet, const void* pItem);
-/* Moves the stored item out instead of dropping it. The output must lie outside the set's memory,
- * which takes a walk over all items to check unless it is a local variable. */
+/* Moves the item out instead of dropping it. The output must lie outside the set's memory. */
 ZRT_API bool zrtSetTake(zset* pSet, const void* pItem, ptr pValue);
 
 /* Returns the number of calls. */

@@ -15,8 +15,8 @@ typedef int32 (*zthreadproc)(ptr pData);
 typedef enum zthreadstate { ZTHREAD_RUNNING = 0, ZTHREAD_FINISHED = 1 } zthreadstate;
 
 /* Starts a thread at once. A stack size of 0 means 8 MiB. When the procedure has returned, the
- * thread lets go of its key values, current error and temporary arena, and only
- * then counts as finished. */
+ * thread lets go of its key values, current error and temporary arena, and only then counts as
+ * finished. */
 ZRT_API zthread* zrtThreadCreate(zthreadproc procRun, ptr pData, size_t iStackSize);
 /* Add and drop a reference. The second accepts NULL. */
 ZRT_API zthread* zrtThreadRef(zthread* pThread);

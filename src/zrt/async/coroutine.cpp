@@ -41,7 +41,6 @@ void finish(zcoro* coroutine, zcoroterm term) {
 void body(void* argument) {
   zcoro* coroutine = static_cast<zcoro*>(argument);
   ++tUnfinished;
-  coroutine->local.stackEnd = __builtin_frame_address(0);
   coroutine->result = coroutine->procedure(coroutine->data);
   while (coroutine->cleanups) popCleanup(coroutine, true);
   zcoroterm term = coroutine->local.error ? ZCORO_TERM_ERROR : ZCORO_TERM_RETURNED;

@@ -21,8 +21,7 @@ struct FiberLocal {
   ztemparena* tempArena = nullptr;  // When set, it stands in for the fiber's own.
   NotificationBatch* notifications = nullptr;
   const BusyMark* busyValues = nullptr;
-  void* runningScript = nullptr;   // The server's: the script whose code is being called.
-  const void* stackEnd = nullptr;  // Of a coroutine: its outermost frame.
+  void* runningScript = nullptr;  // The server's: the script whose code is being called.
 
   // Frees what the fiber still owns. For its end; the struct is usable afterwards.
   void release();

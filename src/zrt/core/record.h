@@ -1,6 +1,8 @@
 // What the caller-owned records of pools and containers have in common.
 #pragma once
 
+#include <span>
+
 #include "zrt/core/checked.h"
 
 namespace zrt {
@@ -96,8 +98,12 @@ class RaisedFlag {
   Flags raised_;
 };
 
-// Whether `address` lies in a frame of one of the callers, and so in no heap block. That spares the
-// usual output variable a comparison with every block of a container.
-bool isOnCallersStack(const void* address);
+// These two let a container tell in constant time whether an output lies in one of its blocks. An
+// output lies within one object, so its first byte decides.
+
+// The live heap block that an address lies in; empty if there is none.
+std::span<uint8> heapBlockAround(const void* address);
+// A word of a block that may be anybody's, so its value is only a hint. 0 outside the block.
+uint64 peekWord(std::span<const uint8> block, const void* place);
 
 }  // namespace zrt

@@ -159,13 +159,25 @@ TEST_F(FullMap, ThreadsMayReadItTogether) {
   read();
 }
 
+TEST(Map, RefusesOnlyItsOwnEntriesAsOutputs) {
+  for (auto [size, alignment] : {std::pair{8, 8}, {8, 256}, {5000, 16}}) {
+    MapPtr map(zrtMapCreateAligned(size, alignment)), other(zrtMapCreateAligned(size, alignment));
+    auto* slot = static_cast<char*>(zrtMapGetOrAdd(map.get(), key("a"), nullptr));
+    zrtMapGetOrAdd(map.get(), key("b"), nullptr);
+    EXPECT_FAILS(zrtMapTake(map.get(), key("b"), slot + size - 1), ZERR_ARGUMENT);
+    EXPECT_TRUE(zrtMapTake(map.get(), key("b"), zrtMapGetOrAdd(other.get(), key("a"), nullptr)));
+  }
+}
+
 // A walk over the entries for each output would take minutes.
 TEST(Map, IsEmptiedByTakingInLinearTime) {
   MapPtr map(zrtMapCreate(sizeof(int)));
   constexpr int kCount = 200'000;
   for (int i = 0; i < kCount; i++) zrtMapSet(map.get(), key(std::to_string(i)), &i);
-  for (int i = 0, value; i < kCount; i++) {
-    ASSERT_TRUE(zrtMapTake(map.get(), key(std::to_string(i)), &value) && value == i);
+  Owned<int> values(static_cast<int*>(zrtCalloc(kCount, sizeof(int))));
+  for (int i = 0; i < kCount; i++) {
+    int* value = values.get() + i;
+    ASSERT_TRUE(zrtMapTake(map.get(), key(std::to_string(i)), value) && *value == i);
   }
 }
 

@@ -54,9 +54,12 @@ struct InBuffer {
   static void release(zfixedstack* stack) { zrtFree(stack->Allocation); }
 };
 
-// Blocks lists the heap blocks; the items of one start at its first aligned address.
+// Blocks lists the heap blocks. Each starts with a header that holds its index in that list, and
+// its items start at the first aligned address behind that.
 struct InBlocks {
   using Record = zblockstack;
+
+  static constexpr size_t kHeaderSize = kHeapAlignment;
 
   static bool isSound(const zblockstack& stack) {
     size_t size;
@@ -66,20 +69,18 @@ struct InBlocks {
            stack.Capacity == stack.Blocks.Count * stack.BlockItems && stack.Count <= stack.Capacity;
   }
   static ptr at(const zblockstack* stack, size_t index) {
-    uint8* items = alignUp(blocksOf(stack)[index / stack->BlockItems], stack->Alignment);
+    auto* block = static_cast<bytes>(blocksOf(stack)[index / stack->BlockItems]);
+    uint8* items = alignUp(block + kHeaderSize, stack->Alignment);
     return items + index % stack->BlockItems * stack->ItemSize;
   }
   static ptr add(zblockstack* stack) {
     return reserve(stack, stack->Count + 1) ? at(stack, stack->Count++) : nullptr;
   }
   static bool push(zblockstack* stack, const void* item) { return addCopy<InBlocks>(stack, item); }
-  static bool overlaps(const zblockstack* stack, const void* data, size_t size) {
-    if (isOnCallersStack(data)) return false;
-    size_t blockSize = stack->ItemSize * stack->BlockItems + alignmentSlack(stack->Alignment);
-    std::span<ptr> blocks = blocksOf(stack);
-    return std::any_of(blocks.begin(), blocks.end(), [&](ptr block) {
-      return zrtMemRangesOverlap(data, size, block, blockSize);
-    });
+  static bool overlaps(const zblockstack* stack, const void* data, size_t) {
+    std::span<uint8> block = heapBlockAround(data);
+    uint64 index = peekWord(block, block.data());
+    return index < stack->Blocks.Count && blocksOf(stack)[index] == block.data();
   }
   static void release(zblockstack* stack) {
     if (isSound(*stack)) keepBlocks(stack, 0);
@@ -99,12 +100,13 @@ struct InBlocks {
       return false;
     }
     while (stack->Blocks.Count < needed) {
-      ptr block = allocateAlignable(stack->ItemSize * stack->BlockItems, stack->Alignment);
+      ptr block =
+          allocateAlignable(kHeaderSize + stack->ItemSize * stack->BlockItems, stack->Alignment);
       if (!block) {
         keepBlocks(stack, had);
         return false;
       }
-      zrtPtrArrayPush(&stack->Blocks, block);
+      zrtPtrArrayPush(&stack->Blocks, new (block) uint64(stack->Blocks.Count));
     }
     stack->Capacity = capacity;
     return true;
@@ -311,7 +313,7 @@ bool zrtBlockStackInitLayout(zblockstack* stack, size_t itemSize, size_t alignme
   if (!stack || !InBlocks::isLayout(itemSize, alignment, blockItems)) return fail(ZERR_ARGUMENT);
   size_t size;
   if (!multiplySizes(itemSize, blockItems, &size) ||
-      !addSizes(size, alignment + kHeapAlignment, &size)) {
+      !addSizes(size, alignment + InBlocks::kHeaderSize, &size)) {
     return false;
   }
   *stack = {.ItemSize = itemSize, .BlockItems = blockItems, .Alignment = alignment};

@@ -85,5 +85,15 @@ TEST(Stack, BlocksComeAllOrNoneAndNeverMove) {
   });
 }
 
+// A walk over the blocks for each output would take minutes.
+TEST(Stack, BlocksAreEmptiedInLinearTimeButNotIntoThemselves) {
+  using StackPtr = Handle<zblockstack, zrtBlockStackDestroy>;
+  StackPtr stack(zrtBlockStackCreateLayout(8, 8, 1)), other(zrtBlockStackCreate(8));
+  for (int64 i = 0; i < 300'000; i++) zrtBlockStackPush(stack.get(), &i);
+  EXPECT_FAILS(zrtBlockStackPop(stack.get(), zrtBlockStackGet(stack.get(), 777)), ZERR_ARGUMENT);
+  while (stack->Count) ASSERT_TRUE(zrtBlockStackPop(stack.get(), zrtBlockStackAdd(other.get())));
+  EXPECT_FAILS(zrtBlockStackPop(other.get(), zrtBlockStackGet(other.get(), 777)), ZERR_ARGUMENT);
+}
+
 }  // namespace
 }  // namespace zrt

@@ -258,12 +258,15 @@ bool overlapsEntry(const auto* record, const auto* entry, const void* data, size
   return zrtMemRangesOverlap(data, size, entry->allocation, blockSize);
 }
 
-bool overlapsAnything(const auto* record, const void* data, size_t size) {
+template <class Record>
+bool overlapsAnything(const Record* record, const void* data, size_t size) {
   if (overlapsTable(record, data, size)) return true;
-  if (isOnCallersStack(data)) return false;
-  auto* entry = record->First;
-  while (entry && !overlapsEntry(record, entry, data, size)) entry = entry->next;
-  return entry;
+  std::span<uint8> block = heapBlockAround(data);
+  if (block.empty()) return false;
+  // If the block is one of the entries, its hash leads to it.
+  auto* suspect = reinterpret_cast<EntryOf<Record>*>(alignUp(block.data(), record->Alignment));
+  uint64 hash = peekWord(block, &suspect->hash);
+  return find(record, hash, [&](auto* entry) { return entry == suspect; });
 }
 
 // ---- Walks, with their checks ----

@@ -3,6 +3,7 @@
 
 #include <atomic>
 #include <cstring>
+#include <span>
 
 #include "zrt/memory_stats.h"
 
@@ -32,6 +33,13 @@ struct Found {
   enum { kForeign, kFreed, kLive } state = kForeign;
   size_t size = 0;
 };
+
+// The block if it is live and the address lies in it, else nothing.
+inline std::span<uint8> blockIfAround(uintptr_t address, void* block, Found found) {
+  bool inside = address - reinterpret_cast<uintptr_t>(block) < found.size;
+  if (found.state != Found::kLive || !inside) return {};
+  return {static_cast<uint8*>(block), found.size};
+}
 
 // A value that one thread writes and any may read. Unlike a shared counter it needs no locked
 // instruction.

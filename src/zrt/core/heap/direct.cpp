@@ -5,6 +5,7 @@
 #include <cstdlib>
 #include <span>
 
+#include "zrt/core/heap/address_map.h"
 #include "zrt/core/heap/backing.h"
 #include "zrt/core/lock.h"
 
@@ -103,13 +104,28 @@ Stripe& stripeOf(const void* block) {
   return gStripes[(reinterpret_cast<uintptr_t>(block) >> 26) % std::size(gStripes)];
 }
 
+// At each multiple of the granule, the block that covered it last. A direct block is too long to
+// fit between two of them, so one of the two around an address names the block that it lies in.
+// Nothing is ever removed: the registry says whether that block is still there.
+constexpr size_t kGranule = kLargestPooled;
+constinit AddressMap<HiddenAddress, kGranule> gCovers;
+
+bool markCovered(const void* block, size_t size) {
+  auto start = reinterpret_cast<uintptr_t>(block);
+  for (uintptr_t at = start + -start % kGranule; at < start + size; at += kGranule) {
+    if (!gCovers.store(at, hide(block))) return false;
+  }
+  return true;
+}
+
 }  // namespace
 
 void* allocate(size_t size, bool zeroed, Site site) {
   auto* memory = static_cast<char*>(backingAllocate(size + 2 * kMargin, zeroed));
   if (!memory) return nullptr;
   void* block = memory + kMargin;
-  if (stripeOf(block).insert({hide(block), size, site.file, site.line, true})) return block;
+  Record record{hide(block), size, site.file, site.line, true};
+  if (markCovered(block, size) && stripeOf(block).insert(record)) return block;
   backingFree(memory);
   return nullptr;
 }
@@ -121,6 +137,20 @@ Found claim(const void* block) { return stripeOf(block).find(hide(block), true);
 void release(void* block) {
   stripeOf(block).erase(hide(block));
   backingFree(static_cast<char*>(block) - kMargin);
+}
+
+std::span<uint8> blockAround(uintptr_t address) {
+  std::span<uint8> found;
+  auto consider = [&](void* block) {
+    if (block && found.empty()) found = blockIfAround(address, block, inspect(block));
+  };
+  consider(reveal(gCovers.at(address)));
+  consider(reveal(gCovers.at(address + kGranule)));
+  // Under the sanitizer short blocks are direct too, and may cover no multiple.
+  for (size_t back = address % kAlignment; kSanitized && back < kGranule; back += kAlignment) {
+    consider(reinterpret_cast<void*>(address - back));
+  }
+  return found;
 }
 
 void visitLive(zmemdebugallocationvisitor visit, ptr data) {

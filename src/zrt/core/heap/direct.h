@@ -19,6 +19,9 @@ Found inspect(const void* block);
 Found claim(const void* block);
 void release(void* block);
 
+// The live direct block that an address lies in; empty if there is none.
+std::span<uint8> blockAround(uintptr_t address);
+
 // The visitor runs under a lock of the heap.
 void visitLive(zmemdebugallocationvisitor visit, ptr data);
 

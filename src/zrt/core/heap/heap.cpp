@@ -84,8 +84,8 @@ thread_local constinit InjectedFailure tFailure;
 [[gnu::always_inline]] inline bool release(void* block, Site site) {
   ThreadHeap* heap = threadHeap();
   if (!heap) return fail(ZERR_MEMORY);
-  size_t sizeClass = SlabMap::classAt(block);
-  bool pooled = sizeClass != SlabMap::kNotPooled;
+  size_t sizeClass = pooledClassAt(block);
+  bool pooled = sizeClass != kNotPooled;
   Found found = pooled ? Slot::of(block)->inspect(sizeClass) : direct::claim(block);
   if (found.state != Found::kLive) {
     return refuse(heap->journal, block, found, ZMEMDEBUG_DOUBLE_FREE, site);
@@ -107,8 +107,8 @@ thread_local constinit InjectedFailure tFailure;
 void* resize(void* block, size_t size, Site site) {
   ThreadHeap* heap = threadHeap();
   if (!heap) return fail(ZERR_MEMORY);
-  size_t sizeClass = SlabMap::classAt(block);
-  bool pooled = sizeClass != SlabMap::kNotPooled;
+  size_t sizeClass = pooledClassAt(block);
+  bool pooled = sizeClass != kNotPooled;
   Found found = pooled ? Slot::of(block)->inspect(sizeClass) : direct::inspect(block);
   if (found.state != Found::kLive) {
     return refuse(heap->journal, block, found, ZMEMDEBUG_USE_AFTER_FREE, site);

@@ -1,56 +1,32 @@
 #include "zrt/core/heap/slab.h"
 
-#include <cstdlib>
-
 #include "zrt/core/heap/backing.h"
 #include "zrt/core/heap/site.h"
 #include "zrt/core/lock.h"
 
 namespace zrt::heap {
 
-constinit std::atomic<SlabMap::Entry*> SlabMap::leaves_[];
-
-bool SlabMap::reserve(const char* slab) {
-  size_t index = reinterpret_cast<uintptr_t>(slab) / kSlabSize / kLeafSize;
-  if (index >= kLeafCount) return false;
-  if (!leaves_[index]) leaves_[index] = static_cast<Entry*>(std::calloc(kLeafSize, sizeof(Entry)));
-  return leaves_[index];
-}
-
-void SlabMap::enter(const char* slab, size_t sizeClass) {
-  size_t index = reinterpret_cast<uintptr_t>(slab) / kSlabSize;
-  leaves_[index / kLeafSize].load()[index % kLeafSize].store(sizeClass + 1,
-                                                             std::memory_order_release);
-}
-
-void SlabMap::forEach(auto visit) {
-  for (size_t high = 0; high < kLeafCount; ++high) {
-    Entry* leaf = leaves_[high];
-    for (size_t low = 0; leaf && low < kLeafSize; ++low) {
-      if (uint8 entry = leaf[low]) {
-        visit(reinterpret_cast<char*>((high * kLeafSize + low) * kSlabSize), entry - 1);
-      }
-    }
-  }
-}
+constinit AddressMap<uint8, kSlabSize> gSlabClasses;
 
 namespace {
 
-constexpr size_t kSlabSize = SlabMap::kSlabSize;
 constexpr size_t kFirstSlot = 2 * kAlignment - sizeof(Slot);  // It aligns the blocks.
 
 size_t slotsPerSlab(size_t sizeClass) { return (kSlabSize - kFirstSlot) / Slot::stride(sizeClass); }
 
-Slot* slotAt(char* slab, size_t sizeClass, size_t index) {
+Slot* slotAt(uintptr_t slab, size_t sizeClass, size_t index) {
   return reinterpret_cast<Slot*>(slab + kFirstSlot + index * Slot::stride(sizeClass));
 }
 
 // Cuts aligned slabs from larger allocations.
 class SlabSource {
  public:
-  char* take() {
+  // The address of a slab, or 0.
+  uintptr_t take() {
     Lock lock(mutex_);
-    if ((next_ == end_ && !grow()) || !SlabMap::reserve(next_)) return nullptr;
+    if (next_ == end_ && !grow()) return 0;
+    // Makes room in the map now, so that entering the finished slab can't fail.
+    if (!gSlabClasses.store(next_, 0)) return 0;
     return std::exchange(next_, next_ + kSlabSize);
   }
 
@@ -59,16 +35,15 @@ class SlabSource {
 
   bool grow() {
     // At least 16 bytes stay before the first slab, where a stray pointer's header would be read.
-    auto* region = static_cast<char*>(backingAllocate(kRegionSize + kSlabSize));
+    auto region = reinterpret_cast<uintptr_t>(backingAllocate(kRegionSize + kSlabSize));
     if (!region) return false;
-    next_ = region + kSlabSize - reinterpret_cast<uintptr_t>(region) % kSlabSize;
+    next_ = region + kSlabSize - region % kSlabSize;
     end_ = next_ + kRegionSize;
     return true;
   }
 
   Mutex mutex_;
-  char* next_ = nullptr;
-  char* end_ = nullptr;
+  uintptr_t next_ = 0, end_ = 0;
 };
 
 // The whole chains of one class that no thread holds.
@@ -93,7 +68,7 @@ constinit SlabSource gSlabs;
 constinit Depot gDepots[kClassCount];
 
 Slot* chainFromNewSlab(size_t sizeClass) {
-  char* slab = gSlabs.take();
+  uintptr_t slab = gSlabs.take();
   if (!slab) return nullptr;
   Slot* chain = nullptr;
   for (size_t index = slotsPerSlab(sizeClass); index-- > 0;) {
@@ -102,7 +77,7 @@ Slot* chainFromNewSlab(size_t sizeClass) {
     slot->poison(sizeClass);
     slot->next(sizeClass) = std::exchange(chain, slot);
   }
-  SlabMap::enter(slab, sizeClass);
+  gSlabClasses.store(slab, sizeClass + 1);
   return chain;
 }
 
@@ -128,8 +103,18 @@ void SlotCache::startChain(size_t sizeClass) {
   ++spareCount_;
 }
 
+std::span<uint8> pooledBlockAround(uintptr_t address) {
+  size_t sizeClass = gSlabClasses.at(address) - size_t{1}, offset = address % kSlabSize;
+  if (sizeClass == kNotPooled) return {};
+  size_t index = (offset - kFirstSlot) / Slot::stride(sizeClass);
+  if (index >= slotsPerSlab(sizeClass)) return {};
+  Slot* slot = slotAt(address - offset, sizeClass, index);
+  return blockIfAround(address, slot->block(), slot->inspect(sizeClass));
+}
+
 void visitLivePooled(zmemdebugallocationvisitor visit, ptr data) {
-  SlabMap::forEach([&](char* slab, size_t sizeClass) {
+  gSlabClasses.forEach([&](uintptr_t slab, size_t entry) {
+    size_t sizeClass = entry - 1;
     for (size_t index = 0; index < slotsPerSlab(sizeClass); ++index) {
       Slot* slot = slotAt(slab, sizeClass, index);
       Found found = slot->inspect(sizeClass);

@@ -7,7 +7,9 @@
 #pragma once
 
 #include <algorithm>
+#include <span>
 
+#include "zrt/core/heap/address_map.h"
 #include "zrt/core/heap/block.h"
 #include "zrt/core/owned.h"
 #include "zrt/memory_debug.h"
@@ -87,31 +89,17 @@ class Slot {
   [[maybe_unused]] uint32 frontCanary_;
 };
 
-// Two levels of bytes, one for each slab's worth of the 47-bit address space.
-class SlabMap {
- public:
-  static constexpr size_t kSlabSize = 8 << 10;
-  static constexpr size_t kNotPooled = SIZE_MAX;
+constexpr size_t kSlabSize = 8 << 10;
+constexpr size_t kNotPooled = SIZE_MAX;
 
-  // The class of the slab that a possible block lies in.
-  static size_t classAt(const void* block) {
-    uintptr_t address = reinterpret_cast<uintptr_t>(block), slab = address / kSlabSize;
-    if (kSanitized || address % kAlignment || slab >= kLeafCount * kLeafSize) return kNotPooled;
-    Entry* leaf = leaves_[slab / kLeafSize].load(std::memory_order_acquire);
-    return leaf ? leaf[slab % kLeafSize].load(std::memory_order_acquire) - size_t{1} : kNotPooled;
-  }
+// For each slab, its class plus 1.
+extern constinit AddressMap<uint8, kSlabSize> gSlabClasses;
 
-  // Makes room for a slab's entry. One thread at a time.
-  static bool reserve(const char* slab);
-  static void enter(const char* slab, size_t sizeClass);
-  static void forEach(auto visit);
-
- private:
-  using Entry = std::atomic<uint8>;  // The class plus 1, or 0.
-  static constexpr size_t kLeafSize = 1 << 18, kLeafCount = (1ull << 47) / kSlabSize / kLeafSize;
-
-  static std::atomic<Entry*> leaves_[kLeafCount];
-};
+// The class of the slab that a possible block lies in, or kNotPooled.
+inline size_t pooledClassAt(const void* block) {
+  auto address = reinterpret_cast<uintptr_t>(block);
+  return kSanitized || address % kAlignment ? kNotPooled : gSlabClasses.at(address) - size_t{1};
+}
 
 // A stack of whole chains.
 class Chains {
@@ -160,6 +148,9 @@ class SlotCache {
   Chains spares_[kClassCount];
   size_t spareCount_ = 0;
 };
+
+// The live pooled block that an address lies in; empty if there is none.
+std::span<uint8> pooledBlockAround(uintptr_t address);
 
 // Blocks that are allocated or freed meanwhile may be missed or shown with stale fields.
 void visitLivePooled(zmemdebugallocationvisitor visit, ptr data);
