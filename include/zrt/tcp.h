@@ -42,7 +42,7 @@ typedef enum znetstreamwait {
 } znetstreamwait;
 
 typedef struct znetstreamconfig {
-  size_t ReadSize;             /* what a receive asks for, more while input streams in: 2048 */
+  size_t ReadSize;             /* the most that one receive brings: 2048 */
   size_t ReadLimit;            /* reading stops while this much is buffered; >= ReadSize: 1 MiB */
   size_t WriteHighWater;       /* 1 to WriteLimit: 256 KiB */
   size_t WriteLowWater;        /* at most WriteHighWater: 64 KiB */
@@ -134,8 +134,8 @@ ZRT_API bool zrtNetStreamResume(znetstream* pStream);
 /* Ends the sending direction after all that was accepted. Reading goes on. */
 ZRT_API bool zrtNetStreamShutdownWrite(znetstream* pStream);
 /* Delivers no more input, sends all that was accepted, however long the peer takes, and closes.
- * While the peer seems to be sending still, its input is discarded for up to two more seconds, so
- * that it does not lose the reply to a reset. */
+ * Input that still arrives is discarded for two more seconds, so that the peer does not lose the
+ * reply to a reset. Close waits for that only when the peer was seen sending. */
 ZRT_API bool zrtNetStreamClose(znetstream* pStream);
 /* Drops what is queued and resets the connection, also in the middle of a close. */
 ZRT_API bool zrtNetStreamAbort(znetstream* pStream);
@@ -230,8 +230,8 @@ typedef struct znetlistenerevents {
   /* Runs on the new stream's worker, so on several at once, before that stream's Open. True takes
    * over one reference; false resets the connection without any event. */
   bool (*Accept)(znetlistener* pListener, znetstream* pStream, ptr pData);
-  /* A connection could not be accepted. The listener goes on, after a pause of 10 ms to 1 s when
-   * descriptors or memory have run out. The error is borrowed. */
+  /* A connection could not be accepted. The listener goes on, after a pause of 10 ms to 1 s unless
+   * only that connection was at fault. The error is borrowed. */
   void (*Error)(znetlistener* pListener, const zerror* pError, ptr pData);
   /* The last event, exactly once, after every Accept has returned. */
   void (*Close)(znetlistener* pListener, ptr pData);

@@ -159,9 +159,9 @@ int readableBytes(int socket, size_t* size) {
   return 0;
 }
 
-size_t unsentBytes(int socket) {
+size_t undeliveredBytes(int socket) {
   int count;
-  return ioctl(socket, SIOCOUTQNSD, &count) == 0 ? count : 0;
+  return ioctl(socket, SIOCOUTQ, &count) == 0 ? count : 0;
 }
 
 bool isReadable(int socket) { return stateOf(socket, POLLIN) != 0; }

@@ -22,8 +22,8 @@ int shutDownSocket(int socket, znetshutdown direction);
 
 int socketAddress(int socket, bool remote, znetaddr* address);
 int readableBytes(int socket, size_t* size);
-// What the system has taken and not yet put on the wire; 0 if that is unknown.
-size_t unsentBytes(int socket);
+// What the system has taken and the peer has not acknowledged; 0 if that is unknown.
+size_t undeliveredBytes(int socket);
 // Whether a receive would return at once, with whatever result.
 bool isReadable(int socket);
 

@@ -33,15 +33,10 @@ const int kOutOfMemory = ENOMEM;
 
 bool wouldBlock(int code) { return code == EAGAIN || code == EINPROGRESS || code == EALREADY; }
 
-bool isShortage(int code) {
-  // ENOSPC is how the poller says that the user may watch no more sockets.
-  return code == EMFILE || code == ENFILE || code == ENOBUFS || code == ENOMEM || code == ENOSPC;
-}
-
 bool isTransientAcceptError(int code) {
   // Besides the first, accept passes on what the network has already said about the connection.
   for (int transient : {ECONNABORTED, ECONNRESET, EPROTO, ENETDOWN, ENETUNREACH, ENONET, EHOSTDOWN,
-                        EHOSTUNREACH, ENOPROTOOPT, EOPNOTSUPP, ETIMEDOUT, EPERM}) {
+                        EHOSTUNREACH, ENOPROTOOPT, EOPNOTSUPP, ETIMEDOUT}) {
     if (code == transient) return true;
   }
   return false;

@@ -15,8 +15,6 @@ extern const int kOutOfMemory;
 
 // The call would have had to wait, or a connect is still under way.
 bool wouldBlock(int code);
-// Descriptors or memory have run out: the same call may succeed later, but not at once.
-bool isShortage(int code);
 // An accept failed because of that one connection, and the next may succeed at once.
 bool isTransientAcceptError(int code);
 

@@ -17,6 +17,7 @@ HttpConnection::HttpConnection(znetstream* stream, Use use, HttpService& service
                            of(stream).serve();
                          },
                      .Drain = [](znetstream* stream, ptr) { of(stream).serve(); }});
+  stream->readInBulk();
 }
 
 void HttpConnection::serve() {
@@ -46,7 +47,7 @@ bool HttpConnection::serveNext() {
   if (status == 0) return answer();
   if (status != kWait) {
     files().sendErrorPage(status);
-    stream().closeLingering();  // The client may be in the middle of sending.
+    zrtNetStreamClose(&stream());
   }
   return false;
 }

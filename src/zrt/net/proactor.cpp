@@ -94,6 +94,13 @@ void Proactor::cancel(Operation& operation) {
   complete(operation, {ZNET_RESULT_CANCELLED, 0, operation.outcome.bytes});
 }
 
+void Proactor::withdraw(Operation& operation) {
+  if (!operation.pending) return;
+  cancel(operation);
+  ready_.remove(&operation);
+  operation.pending = false;
+}
+
 int Proactor::attach(Socket* socket) {
   if (socket->proactor) return 0;
   size_t descriptor = socket->descriptor.get();

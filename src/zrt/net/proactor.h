@@ -49,6 +49,8 @@ class Proactor {
   // Ends a waiting operation as CANCELLED; one that is idle or has ended stays as it is. Closing a
   // socket does this to all of its operations.
   void cancel(Operation& operation);
+  // Makes a probe or a connect idle at once, without a completion.
+  void withdraw(Operation& operation);
 
   // ---- The owning thread's loop ----
 

@@ -84,7 +84,7 @@ struct znetlistener final : WorkerObject, StreamSponsor {
   bool isOpen() const { return state_ == ZNET_LISTENER_OPEN; }
 
   void onScheduled() override { isOpen() ? submit(slots_.size()) : windDown(); }
-  // One is enough to find out whether the shortage is over.
+  // One is enough to find out whether the trouble is over.
   void onTimer() override { submit(1); }
   void submit(AcceptSlot& slot);
   void submit(size_t wanted);
@@ -146,8 +146,8 @@ void znetlistener::onAccepted(AcceptSlot& slot, Outcome outcome) {
     if (!dispatch(std::move(socket), slot.remote)) reportError({});
   } else {
     reportError(kAccept.failSystem(outcome.systemCode, "TCP accept failed"));
-    // The connection stays in the backlog, so another try at once would only spin.
-    if (platform::isShortage(outcome.systemCode)) return pause();
+    // Any other cause, such as a lack of descriptors, is still there: another try would only spin.
+    if (!platform::isTransientAcceptError(outcome.systemCode)) return pause();
   }
   submit(slot);
   submit(slots_.size());

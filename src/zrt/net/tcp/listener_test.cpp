@@ -199,6 +199,18 @@ TEST_F(Listener, OutlivesRunningOutOfDescriptors) {
   EXPECT_TRUE(eventually([&] { return statsOf(listener).ActiveAccepts == 16; }));
 }
 
+TEST_F(Listener, PausesAfterAnyErrorThatLasts) {
+  config.AcceptConcurrency = 1;
+  // The listener gets the lowest descriptor that is free.
+  int descriptor = platform::Descriptor(dup(STDERR_FILENO)).get();
+  listen();
+  zdeadline start = zrtClock();
+  ASSERT_EQ(shutdown(descriptor, SHUT_RD), 0);
+  EXPECT_TRUE(eventually([&] { return statsOf(listener).Errors >= 3; }));
+  EXPECT_GE(zrtClock() - start, 30'000u);
+  EXPECT_EQ(lastError, EINVAL);
+}
+
 TEST_F(Listener, FailedAllocationCostsOneConnectionAtMost) {
   onAccept = tellWorker;
   config.Distribution = ZNET_ACCEPT_LOCAL;

@@ -82,7 +82,7 @@ void znetstream::turn(Cause&& cause) {
   turnBudget_ = kTurnBudget;
   if (socket_) {
     watchSocket();
-  } else if (!readable_.pending && !writable_.pending && retire()) {
+  } else if (retire()) {
     finish();
   }
 }
@@ -126,7 +126,7 @@ void znetstream::onScheduled() {
 // The timer limits the connect, and later the lingering of a close.
 void znetstream::onTimer() {
   turn([&] {
-    if (opened_) return closeSocket();
+    if (opened_) return stopLingering();
     failWith(kConnect.fail(ZERR_TIMEOUT, "TCP connect timed out"), ZNET_RESULT_TIMEOUT);
   });
 }
@@ -136,7 +136,7 @@ void znetstream::onReadable(Outcome outcome) {
     if (outcome.result == ZNET_RESULT_ERROR) {
       failWith(kNetErrors.failSystem(ZNET_ERROR_STREAM_READ, "probe-stream", outcome.systemCode,
                                      "TCP readability probe failed"));
-    } else if (socket_ && wantsInput()) {
+    } else if (wantsInput()) {
       requested(kClose) ? discardInput() : receive();
     }
   });
@@ -195,6 +195,8 @@ bool znetstream::setEvents(const znetstreamevents& events) {
   auto reads = [](const StreamWish& wish) { return wish.kind == ZNET_STREAM_WAIT_READ; };
   if (events.Read && waits_.find(reads)) return false;
   events_ = events;
+  readsInBulk_ = false;
+  readSize_ = config_.ReadSize;
   return true;
 }
 

@@ -93,9 +93,8 @@ struct znetstream final : zrt::WorkerObject {
 
   // Writes what the socket takes now instead of at the end of the turn. Raises no event.
   void flush();
-  // A close for a peer that is known to have more to send, such as a refused upload, though none of
-  // it may have arrived yet.
-  void closeLingering() { request(kClose | kLinger); }
+  // Lets receives grow beyond ReadSize while input streams in, until the events are set again.
+  void readInBulk() { readsInBulk_ = true; }
 
   // ---- For those who make streams. They hand out the one reference that they get. ----
 
@@ -113,13 +112,7 @@ struct znetstream final : zrt::WorkerObject {
   // ---- Behind zrt/tcp.h, which tells the threads ----
 
   // An abort includes a close, and that a shutdown. Only kPause is ever taken back.
-  enum Request : uint32 {
-    kPause = 1,
-    kLinger = 2,
-    kShutdown = 4,
-    kClose = 8 | kShutdown,
-    kAbort = 16 | kClose
-  };
+  enum Request : uint32 { kPause = 1, kShutdown = 2, kClose = 4 | kShutdown, kAbort = 8 | kClose };
   void request(uint32 requests);
   bool resume();
 
@@ -172,9 +165,9 @@ struct znetstream final : zrt::WorkerObject {
   void applyRequests();
   void endOutput();
   bool linger();
-  bool peerMaySend();
+  void stopLingering();
   void discardInput();
-  void closeSocket();
+  zrt::SocketPtr giveUpSocket();
   void finish();
 
   // stream_receive.cpp
@@ -227,6 +220,8 @@ struct znetstream final : zrt::WorkerObject {
   bool changed_ = false;  // Since this round of advance() began.
   bool writing_ = false;  // Release procedures run inside a write, and may send.
   bool drainOwed_ = false;
+  bool readsInBulk_ = false;
+  bool discarded_ = false;  // Input came after the close was requested.
 };
 
 namespace zrt {

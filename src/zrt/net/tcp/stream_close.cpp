@@ -1,17 +1,15 @@
 // How a stream ends.
 //
-// Closing a socket that has unread input, or that receives more afterwards, makes the kernel reset
-// the connection and drop what it has yet to send. So a graceful close discards input while its
-// queue drains, and where more is likely it lingers: it ends its own direction and goes on
-// discarding until the peer has ended too, or the time is up.
-#include "platform/socket.h"
+// A graceful close discards input while its queue drains, and must not let more input reset the
+// connection afterwards (see linger.h). For a peer that was seen sending, the stream itself
+// lingers, so that an owner who stops the engine on Close loses nothing. For a quiet one Close
+// comes at once, and the socket lingers alone.
+#include "zrt/net/tcp/linger.h"
 #include "zrt/net/tcp/stream.h"
 
 using namespace zrt;
 
 namespace {
-
-constexpr uint64 kLingerTime = 2'000'000;
 
 bool request(znetstream* stream, znetstream::Request request) {
   if (!stream) return fail(ZERR_ARGUMENT);
@@ -45,8 +43,7 @@ void znetstream::applyRequests() {
   if (output_.collect()) checkHighWater();
   if ((requests & kAbort) == kAbort && socket_) {
     if (result_ == ZNET_RESULT_OK) result_ = ZNET_RESULT_CANCELLED;
-    socket_->setOption(platform::SocketOption::kLinger, 0);  // Closing it then resets it.
-    closeSocket();
+    giveUpSocket()->setOption(platform::SocketOption::kLinger, 0);  // Closing it then resets it.
   }
 }
 
@@ -58,42 +55,39 @@ void znetstream::endOutput() {
     if (!zrtNetSocketShutdown(socket_.get(), ZNET_SHUTDOWN_WRITE)) return failWith({});
     writeEnded_ = true;
   } else if (!linger()) {
-    closeSocket();
+    SocketPtr socket = giveUpSocket();
+    if (!readEnded_) closeInBackground(std::move(socket));
   }
 }
 
-// Whether the socket is to stay open for now.
+// Whether the stream is to keep its socket for now.
 bool znetstream::linger() {
   if (timerRuns()) return !readEnded_;
-  if (!peerMaySend()) return false;
+  if (!readEnded_) discardInput();
+  if (readEnded_ || !discarded_) return false;
   IsolateError ignored;
   writeEnded_ = writeEnded_ || zrtNetSocketShutdown(socket_.get(), ZNET_SHUTDOWN_WRITE);
   return writeEnded_ && startTimer(kLingerTime);
 }
 
-bool znetstream::peerMaySend() {
-  if (!readEnded_) discardInput();
-  if (readEnded_) return false;
-  // Unconsumed input is the start of something. And a peer that has yet to get the reply has no
-  // reason to stop.
-  return requested(kLinger) || input_.Size || platform::unsentBytes(socket_->descriptor.get());
+// The peer has had its time, unless it has yet to get the end of the output.
+void znetstream::stopLingering() {
+  SocketPtr socket = giveUpSocket();
+  if (platform::undeliveredBytes(socket->descriptor.get())) closeInBackground(std::move(socket));
 }
 
 void znetstream::discardInput() {
-  uint8 scrap[16 << 10];
-  znetwspan room{scrap, sizeof scrap};
-  znetresult result = socket_->receive({&room, 1}).result;
-  if (result == ZNET_RESULT_OK) {
-    requests_ |= kLinger;
-  } else if (result != ZNET_RESULT_AGAIN) {
-    readEnded_ = true;  // After an error a write fails too, if one is left.
-  }
+  znetresult result = discardSome(*socket_);
+  if (result == ZNET_RESULT_OK) discarded_ = true;
+  if (result == ZNET_RESULT_CLOSED) readEnded_ = true;  // After an error a write fails too.
 }
 
-// Probes that are pending end with it, each in a turn of its own.
-void znetstream::closeSocket() {
+// The stream finishes at the end of this turn.
+SocketPtr znetstream::giveUpSocket() {
   stopTimer();
-  socket_.reset();
+  worker()->proactor().withdraw(readable_);
+  worker()->proactor().withdraw(writable_);
+  return std::move(socket_);
 }
 
 void znetstream::finish() {

@@ -9,7 +9,7 @@ using namespace zrt;
 
 namespace {
 
-// A stream that fills its receives asks for more, up to this.
+// A stream that reads in bulk and fills its receives asks for more, up to this.
 constexpr size_t kLargeRead = 64 << 10;
 // Room at the end of the buffer that is worth a receive of its own. Insisting on more would give
 // every byte of a trickling peer a new block.
@@ -23,18 +23,16 @@ bool znetstream::wantsInput() const {
 }
 
 void znetstream::receive() {
-  size_t allowed = config_.ReadLimit - input_.Size;
+  size_t wanted = std::min(readSize_, config_.ReadLimit - input_.Size);
   bool tailHasRoom = input_.Tail && input_.Tail->room().Size >= kUsefulRoom;
   znetwspan room;
-  if (!zrtNetBufReserve(&input_, tailHasRoom ? 1 : std::min(readSize_, allowed), &room)) {
-    return failWith({});
-  }
-  room.Size = std::min(room.Size, allowed);
+  if (!zrtNetBufReserve(&input_, tailHasRoom ? 1 : wanted, &room)) return failWith({});
+  room.Size = std::min(room.Size, wanted);
   Outcome outcome = socket_->receive({&room, 1});
   zrtNetBufCommit(&input_, outcome.bytes);
 
   if (outcome.result == ZNET_RESULT_OK) {
-    adaptReadSize(outcome.bytes);
+    if (readsInBulk_) adaptReadSize(outcome.bytes);
     received_ += outcome.bytes;
     receives_ += 1;
     buffered_ = input_.Size;

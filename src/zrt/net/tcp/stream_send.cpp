@@ -35,6 +35,18 @@ bool measure(const Range* ranges, size_t count, size_t* total) {
   return true;
 }
 
+// A lone block that fits behind the last is copied. Else the echo of a peer that trickles and never
+// reads would hold a whole block for each byte of the budget.
+bool appendBuffer(znetbuf* target, znetbuf* source) {
+  const znetblock* block = source->Head;
+  if (block->next || block->release || !target->Tail || target->Tail->room().Size < block->size()) {
+    return zrtNetBufMove(target, source);
+  }
+  if (!zrtNetBufAppend(target, block->readable().Data, block->size())) return false;
+  zrtNetBufClear(source);
+  return true;
+}
+
 struct OwnedFile {
   znetfilerange range;
   platform::Descriptor descriptor;
@@ -228,7 +240,7 @@ znetresult zrtNetStreamSendBuffer(znetstream* stream, znetbuf* source) {
     return refuse(ZNET_ERROR_BUFFER_STATE, "network buffer has an active write reservation");
   }
   return stream->send(source->Size, stream->config().WriteLimit,
-                      [&](znetbuf* buffer) { return zrtNetBufMove(buffer, source); });
+                      [&](znetbuf* buffer) { return appendBuffer(buffer, source); });
 }
 
 znetresult zrtNetStreamSendFile(znetstream* stream, zfile* file, uint64 offset, size_t size) {

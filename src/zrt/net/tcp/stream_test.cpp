@@ -114,7 +114,7 @@ TEST_F(Stream, PausesResumesAndGoesOnSendingAfterTheEnd) {
   EXPECT_EQ(log.until("close"), "open end drain close:0");
 }
 
-TEST_F(Stream, TrickledBytesShareABlockAndAFloodTakesFewReceives) {
+TEST_F(Stream, TrickledBytesShareABlock) {
   connect();
   peer.set(TCP_NODELAY, 1, IPPROTO_TCP);
   for (size_t size = 1; size <= 100; size++) {
@@ -122,9 +122,26 @@ TEST_F(Stream, TrickledBytesShareABlockAndAFloodTakesFewReceives) {
     ASSERT_TRUE(zrtNetStreamWaitAvailable(stream, size, soon(), nullptr));
   }
   EXPECT_EQ(engine.pool().LiveBlocks, 1u);
-  peer.send(pattern(1'000'000));
-  ASSERT_TRUE(zrtNetStreamWaitAvailable(stream, 1'000'100, soon(), nullptr));
-  EXPECT_LT(statsOf(stream).ReadEvents, 100u + 100);
+}
+
+TEST_F(Stream, ReceivesKeepToReadSizeUnlessADriverReadsInBulk) {
+  std::atomic<size_t> largest = 0, total = 0;
+  log.onRead = [&](znetstream*, znetbuf* input) {
+    largest = std::max(largest.load(), input->Size);
+    total += zrtNetBufConsume(input, SIZE_MAX);
+  };
+  auto flood = [&] {
+    largest = total = 0;
+    peer.send(pattern(300'000));
+    EXPECT_TRUE(eventually([&] { return total == 300'000; }));
+    return largest.load();
+  };
+  config.ReadSize = 1000;
+  connect();
+  engine.run([&] { stream->readInBulk(); });
+  EXPECT_GT(flood(), 10'000u);
+  engine.run([&] { stream->setEvents(log.events()); });
+  EXPECT_EQ(flood(), 1000u);
 }
 
 TEST_F(Stream, ResetByThePeerFailsIt) {
@@ -158,6 +175,21 @@ TEST_F(Stream, SendsOfEveryFormInOneCallbackLeaveInOneWrite) {
   EXPECT_EQ(statsOf(stream).WriteEvents, 1u);
   EXPECT_EQ(released, 1);
   EXPECT_EQ(engine.pool().LiveBlocks, 0u);
+}
+
+TEST_F(Stream, SmallBuffersShareABlockOfTheQueue) {
+  connect();
+  engine.run([&] {
+    znetbuf buffer = {.Pool = znetworker::current()->pool()};
+    for (char c : pattern(100)) {
+      zrtNetBufAppend(&buffer, &c, 1);
+      zrtNetStreamSendBuffer(stream, &buffer);
+    }
+    znetbufpoolinfo info;
+    zrtNetBufPoolGet(buffer.Pool, &info);
+    EXPECT_EQ(info.LiveBlocks, 1u);
+  });
+  EXPECT_EQ(peer.receive(100), pattern(100));
 }
 
 TEST_F(Stream, RefusedSendsReleaseNothing) {
@@ -285,7 +317,7 @@ TEST_F(Stream, FileThatShrinksFailsIt) {
 
 TEST_F(Stream, ReplySurvivesUnreadInput) {
   connect();
-  zrtNetStreamPause(stream);
+  engine.run([&] { zrtNetStreamPause(stream); });
   peer.send(pattern(50'000));
   std::string reply = pattern(200'000);
   send(reply);
@@ -293,44 +325,35 @@ TEST_F(Stream, ReplySurvivesUnreadInput) {
   log.until("drain");
   EXPECT_TRUE(peer.receive() == reply);
   EXPECT_EQ(peer.error, 0);
+  // The peer never closes, and is not waited for long.
+  EXPECT_EQ(log.until("close"), "open drain close:0");
+  EXPECT_EQ(statsOf(stream).ReceivedBytes, 0u);
 }
 
-TEST_F(Stream, ReplySurvivesInputThatComesLater) {
+TEST_F(Stream, ReplySurvivesASlowReaderThatSendsMuchLater) {
   server.set(SO_RCVBUF, 4096);
   connect();
   std::string reply = pattern(30'000);
   send(reply);
   zrtNetStreamClose(stream);
-  log.until("drain");
+  log.until("close");
+  EXPECT_TRUE(eventually([&] { return engine.stats().TimersFired != 0; }));
   peer.send("the next request");
   EXPECT_TRUE(peer.receive() == reply);
 }
 
 TEST_F(Stream, PeerThatWritesBeforeItReadsGetsAnEarlyRefusal) {
-  log.onRead = [&](znetstream*, znetbuf* input) {
-    zrtNetBufClear(input);
-    send("too large");
-    stream->closeLingering();
-  };
-  connect();
-  peer.send("head");
-  log.until("drain");
-  EXPECT_TRUE(peer.send(std::string(8 << 20, 'x')));
-  EXPECT_EQ(peer.receive(), "too large");
-  EXPECT_EQ(statsOf(stream).ReceivedBytes, 4u);
-  // The peer never closes, and is not waited for long.
-  EXPECT_EQ(log.until("close"), "open drain close:0");
-}
-
-TEST_F(Stream, CloseOnAQuietPeerDoesNotLinger) {
   log.onOpen = [&](znetstream*) {
-    send("bye");
+    send("too large");
     zrtNetStreamClose(stream);
   };
   connect();
   EXPECT_EQ(log.until("close"), "open drain close:0");
-  EXPECT_FALSE(statsOf(stream).WriteEnded);
-  EXPECT_EQ(peer.receive(), "bye");
+  EXPECT_EQ(engine.stats().TimersFired, 0u);  // Close has not waited for a peer that was quiet.
+  EXPECT_TRUE(peer.send(std::string(8 << 20, 'x')));
+  EXPECT_EQ(peer.receive(), "too large");
+  peer.close();
+  EXPECT_TRUE(eventually([&] { return engine.stats().ActiveTimers == 0; }));
 }
 
 }  // namespace

@@ -153,16 +153,16 @@ class Engine {
   }
   // Fails when a stream, a listener or a block of a worker's pool is left.
   ~Engine() {
-    EXPECT_TRUE(eventually([&] { return liveObjects() == 0; }));
+    EXPECT_TRUE(eventually([&] { return stats().LiveObjects == 0; }));
     EXPECT_TRUE(zrtNetEngineDestroy(engine_));
   }
 
   operator znetengine*() const { return engine_; }
 
-  size_t liveObjects() const {
+  znetenginestats stats() const {
     znetenginestats stats;
     zrtNetEngineStats(engine_, &stats);
-    return stats.LiveObjects;
+    return stats;
   }
 
   // Runs the task on a worker and waits for it.
