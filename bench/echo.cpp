@@ -1,10 +1,15 @@
 // Echo round trips over loopback: the network engine beside libuv, each in a process of its own and
 // driven by the same clients. Also what an idle connection costs.
 //
+// A client's side of a round trip costs as much as the server's, and nearly all of both is the
+// kernel's. So the clock tells about the server only where that is busy all the time; elsewhere
+// look at its processor time. libuv also runs against itself, which shows the noise.
+//
 //   bench/run echo                  the whole table
 //   bench/run echo serve WORKERS    only the engine's server, for strace and the like
 #include <netinet/in.h>
 #include <netinet/tcp.h>
+#include <sched.h>
 #include <sys/epoll.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
@@ -15,6 +20,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <optional>
 #include <string>
 #include <thread>
 #include <vector>
@@ -196,32 +202,68 @@ class Clients {
 };
 
 struct Speed {
-  double perSecond = 0;
-  double perProcessorSecond = 0;  // Of the server, which tells more when the clients are the limit.
+  double perSecond;
+  double perProcessorSecond;  // Of the server.
 };
 
-// The best of a few rounds, which the servers take in turn so that they meet the same noise.
-std::vector<Speed> race(const std::vector<int>& servers, int connections) {
-  int clientThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
-  std::vector<Speed> best(servers.size());
-  for (int round = 0; round < 5; round++) {
-    for (size_t i = 0; i < servers.size(); i++) {
-      Server server(servers[i]);
-      Clients clients(server.port, connections);
-      double before = server.processorSeconds(), trips;
-      double seconds = bench::seconds([&] { trips = clients.drive(clientThreads, 0.5); });
-      best[i].perSecond = std::max(best[i].perSecond, trips / seconds);
-      best[i].perProcessorSecond =
-          std::max(best[i].perProcessorSecond, trips / (server.processorSeconds() - before));
-    }
+// A server with its clients.
+struct Entrant {
+  Entrant(int workers, int connections) : server(workers), clients(server.port, connections) {}
+
+  Speed run(int clientThreads) {
+    double before = server.processorSeconds(), trips;
+    double seconds = bench::seconds([&] { trips = clients.drive(clientThreads, 0.03); });
+    return {trips / seconds, trips / (server.processorSeconds() - before)};
   }
-  return best;
+
+  Server server;
+  Clients clients;
+};
+
+double median(std::vector<double> values) {
+  std::sort(values.begin(), values.end());
+  return values[values.size() / 2];
 }
 
-void compare(const char* title, Speed speed, Speed base) {
-  std::printf("%-30s %8.0f/s  %.2fx   %8.0f per processor second  %.2fx\n", title, speed.perSecond,
-              speed.perSecond / base.perSecond, speed.perProcessorSecond,
-              speed.perProcessorSecond / base.perProcessorSecond);
+// Two servers take short turns, so that each pair of turns meets the same noise, and the medians
+// count. They also take turns at being started first, which is worth a few percent.
+void race(const std::string& title, int workers, int baseWorkers, int connections,
+          int clientThreads) {
+  std::vector<double> speeds, busy, byClock, byProcessor;
+  for (int round = 0; round < 6; round++) {
+    std::optional<Entrant> entrant, base;
+    if (round % 2) base.emplace(baseWorkers, connections);
+    entrant.emplace(workers, connections);
+    if (!base) base.emplace(baseWorkers, connections);
+    for (int turn = 0; turn < 8; turn++) {
+      Speed speed = entrant->run(clientThreads), other = base->run(clientThreads);
+      speeds.push_back(speed.perSecond);
+      busy.push_back(speed.perSecond / speed.perProcessorSecond / std::max(workers, 1));
+      byClock.push_back(speed.perSecond / other.perSecond);
+      byProcessor.push_back(speed.perProcessorSecond / other.perProcessorSecond);
+    }
+  }
+  std::printf("  %-22s %7.0f/s  %3.0f%% busy  %.2fx by the clock  %.2fx by processor time\n",
+              title.c_str(), median(speeds), 100 * median(busy), median(byClock),
+              median(byProcessor));
+}
+
+void raceLibuv(int clientThreads) {
+  for (int connections : {1, 64, 1000}) {
+    race(std::to_string(connections) + " connections", 1, kLibuv, connections, clientThreads);
+  }
+  race("libuv itself, 64", kLibuv, kLibuv, 64, clientThreads);
+}
+
+// Threads and processes that `work` starts stay there too.
+template <class Work>
+void onOneProcessor(Work work) {
+  cpu_set_t all, one = {};
+  CPU_SET(sched_getcpu(), &one);
+  require(!sched_getaffinity(0, sizeof all, &all) && !sched_setaffinity(0, sizeof one, &one),
+          "pin");
+  work();
+  sched_setaffinity(0, sizeof all, &all);
 }
 
 }  // namespace
@@ -236,15 +278,15 @@ int main(int count, char** arguments) {
     serveWithEngine(std::atoi(arguments[2]), [](uint16 port) { std::printf("%d\n", port); });
   }
 
-  std::puts("One worker, against libuv:");
-  for (int connections : {1, 64, 1000}) {
-    std::vector<Speed> speeds = race({kLibuv, 1}, connections);
-    compare((std::to_string(connections) + " connections").c_str(), speeds[1], speeds[0]);
+  int clientThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
+  std::puts("One worker against libuv, on one processor with the client (the steadiest figures):");
+  onOneProcessor([] { raceLibuv(1); });
+  std::puts("One worker against libuv, on any processors:");
+  raceLibuv(clientThreads);
+  std::puts("Against one worker, 1000 connections:");
+  for (int workers : {2, 4}) {
+    race(std::to_string(workers) + " workers", workers, 1, 1000, clientThreads);
   }
-  std::puts("1000 connections, against one worker:");
-  std::vector<Speed> speeds = race({1, 2, 4}, 1000);
-  compare("2 workers", speeds[1], speeds[0]);
-  compare("4 workers", speeds[2], speeds[0]);
 
   int idle = std::min<rlim_t>(15000, files.rlim_max - 100);
   Server server(4);

@@ -3,10 +3,12 @@
 #include <netinet/udp.h>
 #include <sys/sendfile.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 
 #include <cstring>
 
 #include "platform/posix.h"
+#include "platform/sanitizer.h"
 #include "platform/socket.h"
 #include "platform/socket_address.h"
 
@@ -14,10 +16,28 @@ namespace zrt::platform {
 namespace {
 
 constexpr size_t kControlSize = 256;
+constexpr bool kSanitized = IF_ADDRESS_SANITIZER(true ||) IF_THREAD_SANITIZER(true ||) false;
 
 Transfer transfer(auto&& call) {
   ssize_t result = retry(call);
   return result < 0 ? Transfer{errno} : Transfer{0, static_cast<size_t>(result)};
+}
+
+// recv or send, given by name and by number. They are most of a server's work, and the C library's
+// wrappers, being cancellation points, add about 3% to a round trip. The sanitizers see only those.
+inline Transfer transferDirectly(auto wrapper, long number, int socket, auto span, int flags) {
+  if (kSanitized) return transfer([&] { return wrapper(socket, span.Data, span.Size, flags); });
+  long result;
+  do {
+    register long fourth asm("r10") = flags, address asm("r8") = 0, addressSize asm("r9") = 0;
+    asm volatile("syscall"
+                 : "=a"(result)
+                 : "a"(number), "D"(socket), "S"(span.Data), "d"(span.Size), "r"(fourth),
+                   "r"(address), "r"(addressSize)
+                 : "rcx", "r11", "memory");
+  } while (result == -EINTR);
+  return result < 0 ? Transfer{static_cast<int>(-result)}
+                    : Transfer{0, static_cast<size_t>(result)};
 }
 
 int flagsFor(Blocking blocking) {
@@ -115,16 +135,14 @@ void encodeControl(const znetdgramcontrol& control, znetfamily family, msghdr* m
 
 Transfer receiveStream(int socket, std::span<const znetwspan> spans, Blocking blocking) {
   int flags = flagsFor(blocking);
-  if (spans.size() == 1)
-    return transfer([&] { return recv(socket, spans[0].Data, spans[0].Size, flags); });
+  if (spans.size() == 1) return transferDirectly(recv, SYS_recvfrom, socket, spans[0], flags);
   msghdr message = messageOf(spans);
   return transfer([&] { return recvmsg(socket, &message, flags); });
 }
 
 Transfer sendStream(int socket, std::span<const znetspan> spans, Blocking blocking, bool more) {
   int flags = flagsFor(blocking) | (more ? MSG_MORE : 0);
-  if (spans.size() == 1)
-    return transfer([&] { return send(socket, spans[0].Data, spans[0].Size, flags); });
+  if (spans.size() == 1) return transferDirectly(send, SYS_sendto, socket, spans[0], flags);
   msghdr message = messageOf(spans);
   return transfer([&] { return sendmsg(socket, &message, flags); });
 }
