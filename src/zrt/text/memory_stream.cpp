@@ -106,7 +106,8 @@ struct BufferWriter {
         !zrtBufferWrite(buffer, position, {static_cast<cbytes>(input), request})) {
       return false;
     }
-    position += * count = request;
+    position += request;
+    *count = request;
     return true;
   }
   bool seek(int64 offset, zseek origin, uint64* reached) {
@@ -123,7 +124,8 @@ struct BufferWriter {
 struct Discarder {
   bool write(const void*, size_t request, size_t* count) {
     if (request > UINT64_MAX - total) return failSizeOverflow();
-    total += * count = request;
+    total += request;
+    *count = request;
     return true;
   }
   bool tell(uint64* output) { return answer(output, total); }

@@ -18,13 +18,14 @@ TEST(Views, SearchesAgreeWithTheStandardLibrary) {
   std::mt19937 random(1);
   auto draw = [&](size_t most) {
     std::string text(random() % most, 0);
-    for (char& c : text) c = "aAbB\xC1\xE1"[random() % 6];
+    size_t letters = 3 + random() % 4;  // Few letters make texts that repeat themselves.
+    for (char& c : text) c = "abAB\xC1\xE1"[random() % letters];
     return text;
   };
   for (size_t round = rounds(20'000, 1'000'000); round > 0; round--) {
     std::string text = draw(round % 50 ? 24 : 900);
     std::string part =
-        round % 2 ? draw(4) : text.substr(random() % (text.size() + 1), random() % 400);
+        round % 2 ? draw(7) : text.substr(random() % (text.size() + 1), random() % 400);
     size_t start = random() % 26;
     zstrview t = V(text), p = V(part);
     ASSERT_EQ(zrtStrFind(t, p, start), text.find(part, start));
@@ -39,6 +40,14 @@ TEST(Views, SearchesAgreeWithTheStandardLibrary) {
   }
   EXPECT_EQ(zrtStrCount(V("aaaaa"), V("aa")), 2u);
   EXPECT_EQ(zrtStrCaseCount(V("aAAa"), V("")), 0u);
+}
+
+// Comparing window by window would take hours.
+TEST(Views, SearchesTakeLinearTime) {
+  std::string run(1'000'000, 'a'), part = run + "b" + run, text(8 * run.size(), 'a');
+  EXPECT_EQ(zrtStrCaseFind(V(text + part), V(part), 0), text.size());
+  EXPECT_EQ(zrtStrCaseRFind(V(part + text), V(part)), 0u);
+  EXPECT_EQ(zrtStrRFind(V(part + text), V(part)), 0u);
 }
 
 TEST(Views, CutAndTrim) {

@@ -1,10 +1,10 @@
 // Comparing, searching, cutting and trimming views. What exists with and without case folding is
-// written once, over the three primitives of Exact and Folded.
-#include <array>
+// written once, over the three primitives of Exact and Folded. Every search takes linear time.
 #include <cstring>
 
 #include "zrt/core/ascii.h"
 #include "zrt/string.h"
+#include "zrt/text/search.h"
 #include "zrt/text/strings.h"
 
 using namespace zrt;
@@ -13,12 +13,10 @@ using std::string_view;
 namespace {
 
 struct Exact {
+  static uint8 fold(char byte) { return byte; }
   static bool equal(string_view left, string_view right) { return left == right; }
-  static size_t findLast(string_view text, string_view part) { return text.rfind(part); }
-
-  // memmem takes linear time whatever the input, which string_view::find doesn't.
-  static size_t find(string_view text, string_view part, size_t start) {
-    auto* hit = memmem(text.data() + start, text.size() - start, part.data(), part.size());
+  static size_t find(string_view text, string_view part) {
+    auto* hit = memmem(text.data(), text.size(), part.data(), part.size());
     return hit ? static_cast<const char*>(hit) - text.data() : ZRT_NPOS;
   }
 };
@@ -26,26 +24,9 @@ struct Exact {
 struct Folded {
   static uint8 fold(char byte) { return ascii::toLower(byte); }
   static bool equal(string_view left, string_view right) { return ascii::equalFold(left, right); }
-
-  static size_t findLast(string_view text, string_view part) {
-    for (size_t end = text.size() + 1; end-- > part.size();) {
-      if (equal(text.substr(end - part.size(), part.size()), part)) return end - part.size();
-    }
-    return ZRT_NPOS;
-  }
-
-  // Horspool's search: a window moves on until its last byte meets that byte in the part.
-  static size_t find(string_view text, string_view part, size_t start) {
-    auto capped = [](size_t shift) { return std::min<size_t>(shift, UINT8_MAX); };
-    size_t last = part.size() - 1;
-    std::array<uint8, 256> shifts;
-    shifts.fill(capped(part.size()));
-    for (size_t i = 0; i < last; i++) shifts[fold(part[i])] = capped(last - i);
-    for (size_t at = start; at + last < text.size(); at += shifts[fold(text[at + last])]) {
-      if (fold(text[at + last]) != fold(part[last])) continue;
-      if (equal(text.substr(at, part.size()), part)) return at;
-    }
-    return ZRT_NPOS;
+  static size_t find(string_view text, string_view part) {
+    auto forwards = [](string_view view) { return [=](size_t i) { return fold(view[i]); }; };
+    return searchTwoWay(forwards(text), text.size(), forwards(part), part.size());
   }
 };
 
@@ -54,12 +35,18 @@ size_t find(zstrview text, zstrview part, size_t start) {
   if (!requireViews(text, part) || start > text.Size || part.Size > text.Size - start) {
     return ZRT_NPOS;
   }
-  return part.Size ? Case::find(asText(text), asText(part), start) : start;
+  size_t at = part.Size ? Case::find(asText(text).substr(start), asText(part)) : 0;
+  return at == ZRT_NPOS ? at : start + at;
 }
 
 template <class Case>
 size_t findLast(zstrview text, zstrview part) {
-  return requireViews(text, part) ? Case::findLast(asText(text), asText(part)) : ZRT_NPOS;
+  if (!requireViews(text, part) || part.Size > text.Size) return ZRT_NPOS;
+  auto backwards = [](zstrview view) {
+    return [=](size_t i) { return Case::fold(view.Data[view.Size - 1 - i]); };
+  };
+  size_t behind = searchTwoWay(backwards(text), text.Size, backwards(part), part.Size);
+  return behind == ZRT_NPOS ? behind : text.Size - part.Size - behind;
 }
 
 template <class Case>
