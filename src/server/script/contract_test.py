@@ -1,5 +1,5 @@
 """What the public headers promise to scripts: every compiler takes them, every function in them can
-be called, and the script compiler lays their records out as the server's compiler does."""
+be called, and the script compiler lays their records out and passes them as the server's does."""
 import re
 import subprocess
 import sys
@@ -87,6 +87,9 @@ class Contract(unittest.TestCase):
                       for member in TYPES[name].split(";")[:-1]}
             if int(size) <= 16 and floats == {True, False}:
                 self.assertNotRegex(CODE, rf"\b{name} (\w+[,)(]|\(\*)", "travels by value")
+
+    def test_calls_cross_between_the_compilers(self):
+        self.assertEqual(["done"], self.run_script(Path(__file__).with_suffix(".c").read_text()))
 
     def test_scripts_need_nothing_from_the_machine(self):
         self.assertEqual(["3 42 nested"], self.run_script(r"""
