@@ -40,12 +40,8 @@ struct Lookup {
   return {table::find(map, hash, matches), hash};
 }
 
-inline bool hasDefaultPolicy(const zmap* map) {
-  return map->Hash == defaultHash && map->Equal == defaultEqual;
-}
-
 inline Lookup lookUp(const zmap* map, zbytesview key) {
-  if (!hasDefaultPolicy(map)) return lookUpWithCallbacks(map, key);
+  if (map->Hash != defaultHash || map->Equal != defaultEqual) return lookUpWithCallbacks(map, key);
   uint64 hash = keyHash(key.Data, key.Size);
   auto matches = [&](zmapentry* entry) { return defaultEqual(key, entry->key(map), nullptr); };
   return {table::find(map, hash, matches), hash};
@@ -82,17 +78,8 @@ bool checkPointerValues(const zmap* map) {
   return map->ValueSize == sizeof(ptr) || fail(ZERR_STATE);
 }
 
-// A find in a large map waits for memory, and the fewer instructions it has, the more finds the
-// processor overlaps. So the whole record is checked only if this glance at it leaves a doubt.
-inline bool looksReadable(const zmap* map) {
-  constexpr uint32 kHarmless = zmapentry::kFrozen | zmapentry::kReleaseBackwards;
-  return map && (map->Flags & ~kHarmless) == zmapentry::kReady && hasDefaultPolicy(map) &&
-         map->Threshold == table::thresholdOf(map->BucketCount);
-}
-
 inline zmapentry* findToRead(const zmap* map, zbytesview key) {
-  bool readable = looksReadable(map) || checkReadable(map);
-  return readable && checkKey(key) ? lookUp(map, key).entry : nullptr;
+  return checkReadable(map) && checkKey(key) ? lookUp(map, key).entry : nullptr;
 }
 
 zmapentry* findToChange(const zmap* map, zbytesview key) {
@@ -216,9 +203,7 @@ bool zrtMapSet(zmap* map, zbytesview key, const void* value) {
   return value ? store(map, key, value, false) : fail(ZERR_ARGUMENT);
 }
 
-[[gnu::flatten]] ptr zrtMapGet(zmap* map, zbytesview key) {
-  return slotOf(map, findToRead(map, key));
-}
+ptr zrtMapGet(zmap* map, zbytesview key) { return slotOf(map, findToRead(map, key)); }
 
 const void* zrtMapConstGet(const zmap* map, zbytesview key) {
   return zrtMapGet(const_cast<zmap*>(map), key);
