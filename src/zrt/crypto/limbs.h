@@ -18,7 +18,11 @@
 
 #define LIMB_INLINE [[gnu::always_inline]] inline
 // Unrolls completely for the curves, whose largest field has seven limbs.
+#ifdef __clang__  // It builds only the fuzzers, and takes many minutes over these loops unrolled.
+#define LIMB_UNROLL
+#else
 #define LIMB_UNROLL _Pragma("GCC unroll 8")
+#endif
 
 namespace zrt::limbs {
 
