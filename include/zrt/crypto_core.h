@@ -1,6 +1,6 @@
 /* What all cryptographic functions share.
  *
- * - Nothing is allocated or locked, and no secret steers a branch or a memory address.
+ * - Nothing is allocated but errors, and no secret steers a branch or a memory address.
  * - A state is a plain record of the caller's and may be copied. Its Guard is written by Init; a
  *   record that is unset, cleared, damaged or of another algorithm is refused with STATE.
  * - A Final works on a copy: the state can take more data and be finished again.

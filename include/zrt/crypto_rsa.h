@@ -26,8 +26,8 @@ typedef struct zrsapublickey {
 } zrsapublickey;
 
 /* Has either all five values from Prime1 on, or none of them and PrivateExponent, which is much
- * slower. An absent value has both a NULL pointer and the size 0. Leading zero bytes are allowed.
- */
+ * slower. An absent value has both a NULL pointer and the size 0. With their leading zero bytes,
+ * the five may each have up to 513 bytes, and PrivateExponent as many as the modulus. */
 typedef struct zrsaprivatekey {
   zrsapublickey Public;
   const void* PrivateExponent; /* d */

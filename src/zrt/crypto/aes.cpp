@@ -31,7 +31,7 @@ void expandKey(zaes& key, size_t keyWords) {
 
 bool checkBlockCall(const zaes* state, const void* input, const void* output) {
   const Region from{input, ZRT_AES_BLOCK_SIZE}, to{output, ZRT_AES_BLOCK_SIZE};
-  if (!state || !input || !output || regionOf(state).overlapsAny({from, to}) ||
+  if (!state || !input || !output || Region::of(state).overlapsAny({from, to}) ||
       from.overlapsPartly(to)) {
     return fail(ZERR_ARGUMENT);
   }

@@ -23,7 +23,7 @@ bool checkCall(const zaesgcm& state, const AeadCall& call) {
       call.input.size > ZRT_AES_GCM_MAX_SIZE) {
     return failSizeOverflow();
   }
-  const Region key = regionOf(&state);
+  const Region key = Region::of(&state);
   if (call.incomplete() || call.overlapsWrongly(key) ||
       key.overlapsAny({call.nonce, call.aad, call.input})) {
     return fail(ZERR_ARGUMENT);

@@ -23,7 +23,7 @@ void computeTag(const void* key, const AeadCall& call, Region ciphertext, void* 
   Secret<zpoly1305> mac;
   zrtPoly1305Init(&mac, oneTimeKey.data());
   const uint64 sizes[] = {call.aad.size, ciphertext.size};
-  forPaddedBlocks({call.aad, ciphertext, regionOf(&sizes)}, [&](cbytes blocks, size_t count) {
+  forPaddedBlocks({call.aad, ciphertext, Region::of(&sizes)}, [&](cbytes blocks, size_t count) {
     zrtPoly1305Update(&mac, blocks, count * ZRT_POLY1305_BLOCK_SIZE);
   });
   zrtPoly1305Final(&mac, tag);

@@ -137,7 +137,7 @@ TEST_P(Ciphers, GcmCounterWrapsInItsLowWord) {
   const uint128 prefix = ~uint128{0} << 32;
   uint32 low = UINT32_MAX - 2;
   uint128 stream[9] = {};
-  backendOf(key).counterMode(key, prefix | low, regionOf(&stream), stream);
+  backendOf(key).counterMode(key, prefix | low, Region::of(&stream), stream);
   for (uint128& block : stream) {
     zrtAesDecrypt(&key, &block, &block);
     EXPECT_TRUE(swapBytes(block) == (prefix | ++low));

@@ -60,7 +60,7 @@ bool zrtEcdsaDerEncode(const void* raw, size_t scalarSize, void* der, size_t cap
                        size_t* size) {
   Region input{raw, 2 * scalarSize};
   if (!raw || !size || !isScalarSize(scalarSize) || (!der && capacity != 0) ||
-      input.overlaps(regionOf(size))) {
+      input.overlaps(Region::of(size))) {
     return fail(ZERR_ARGUMENT);
   }
   // The header goes in front of the content once its length is known.
@@ -74,7 +74,7 @@ bool zrtEcdsaDerEncode(const void* raw, size_t scalarSize, void* der, size_t cap
   *--start = kSequence;
 
   size_t total = end - start;
-  if (der && regionOf(size).overlaps({der, total})) return fail(ZERR_ARGUMENT);
+  if (der && Region::of(size).overlaps({der, total})) return fail(ZERR_ARGUMENT);
   *size = total;
   if (!der) return true;
   if (capacity < total) return fail(ZERR_RANGE);

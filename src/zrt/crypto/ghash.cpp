@@ -16,7 +16,7 @@ constexpr uint64 kModulusHigh = 0xc200000000000000;
 
 uint128 timesX(uint128 value) {
   const uint64 carried = maskOfBit(value >> 127);
-  return value << 1 ^ uint128 { kModulusHigh& carried } << 64 ^ (carried & 1);
+  return (value << 1) ^ (uint128(kModulusHigh & carried) << 64) ^ (carried & 1);
 }
 
 namespace portable {
@@ -104,8 +104,8 @@ struct Products {
     const size_t lanes = std::min(count, kLanes);
     Products sum;
     for (size_t i = 1; i < lanes; i++) sum.add(load(blocks + 16 * i), powers[lanes - i]);
-    sum.add(load(blocks) ^ hash,
-            powers[lanes]);  // Last, since it alone waits for the round before.
+    // Last, since it alone waits for the round before.
+    sum.add(load(blocks) ^ hash, powers[lanes]);
     hash = sum.reduced();
     blocks += 16 * lanes;
     count -= lanes;
@@ -123,7 +123,7 @@ uint128 ghash(const zaesgcm& state, Region first, Region second) {
                               : portable::hashBlocks;
   const uint64 bitSizes[] = {swapBytes(first.size * 8), swapBytes(second.size * 8)};
   uint128 key = timesX(loadBig<uint128>(state.Hash)), hash = 0;
-  forPaddedBlocks({first, second, regionOf(&bitSizes)}, [&](cbytes blocks, size_t count) {
+  forPaddedBlocks({first, second, Region::of(&bitSizes)}, [&](cbytes blocks, size_t count) {
     hash = hashBlocks(hash, key, blocks, count);
   });
   wipe(key);

@@ -42,7 +42,7 @@ class Hmac {
     if (!mac) return fail(ZERR_ARGUMENT);
     SecretBytes<Algorithm::kSize> inner;
     return H::final(&state->Inner, pieces, inner.data()) &&
-           H::final(&state->Outer, {regionOf(&inner)}, mac);
+           H::final(&state->Outer, {Region::of(&inner)}, mac);
   }
 
   static bool of(Region key, std::initializer_list<Region> pieces, void* mac) {

@@ -24,7 +24,7 @@ bool expand(Region key, Region info, void* output, size_t size) {
   for (size_t done = 0; done < size; done += block.size()) {
     const uint8 index = done / block.size() + 1;
     const Region previous{block.data(), done == 0 ? 0 : block.size()};
-    if (!Hmac<Algorithm>::final(&keyed, {previous, info, regionOf(&index)}, block.data()))
+    if (!Hmac<Algorithm>::final(&keyed, {previous, info, Region::of(&index)}, block.data()))
       return false;
     std::memcpy(static_cast<bytes>(output) + done, block.data(),
                 std::min(block.size(), size - done));
@@ -36,7 +36,7 @@ template <class Algorithm>
 bool hkdf(Region salt, Region material, Region info, void* output, size_t size) {
   SecretBytes<Algorithm::kSize> key;
   return extract<Algorithm>(salt, material, key.data()) &&
-         expand<Algorithm>(regionOf(&key), info, output, size);
+         expand<Algorithm>(Region::of(&key), info, output, size);
 }
 
 template <class Algorithm>
@@ -64,10 +64,10 @@ bool pbkdf2(Region password, Region salt, uint32 iterations, void* output, size_
   SecretBytes<Algorithm::kSize> link, block;
   for (size_t done = 0; done < size; done += block.size()) {
     const uint32 index = swapBytes(uint32(done / block.size() + 1));
-    Mac::final(&salted, {regionOf(&index)}, link.data());
+    Mac::final(&salted, {Region::of(&index)}, link.data());
     block = link;
     for (uint32 round = 1; round < iterations; round++) {
-      Mac::final(&keyed, {regionOf(&link)}, link.data());
+      Mac::final(&keyed, {Region::of(&link)}, link.data());
       for (size_t i = 0; i < block.size(); i++) block[i] ^= link[i];
     }
     std::memcpy(static_cast<bytes>(output) + done, block.data(),

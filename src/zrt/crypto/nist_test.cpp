@@ -197,6 +197,23 @@ TEST_P(Nist, EqualAndOppositePoints) {
   EXPECT_EQ(verify(r, r + bytesOf(twiceR.get(), size), generator), "valid");
 }
 
+// No random signature comes near this. With the digest 0 and s = r, the sum is the key itself.
+TEST_P(Nist, VerificationReducesAnXBeyondTheOrder) {
+  Point point(EC_POINT_new(group.get()));
+  Bignum x = bignum(order);
+  string r, key(pointSize, 0);
+  for (int excess = 1; r.empty(); excess++) {
+    BN_add_word(x.get(), 1);
+    if (EC_POINT_set_compressed_coordinates(group.get(), point.get(), x.get(), 0, scratch()))
+      r = number(excess);
+  }
+  EC_POINT_point2oct(group.get(), point.get(), POINT_CONVERSION_UNCOMPRESSED, raw(key), pointSize,
+                     scratch());
+  EXPECT_EQ(verify(number(0), r + r, key), "valid");
+  EXPECT_EQ(verify(number(0), bytesOf(x.get()) + r, key),
+            "the ECDSA signature or public key is invalid");
+}
+
 TEST_P(Nist, RefusesBadScalars) {
   Digest digest("256", "");
   string signature = sign(digest, number(1));

@@ -82,7 +82,7 @@ void finish(zpoly1305& state, void* tag) {
 bool check(const zpoly1305* state, Region argument) {
   if (!state) return fail(ZERR_ARGUMENT);
   if (state->Guard != kGuard || state->BufferSize >= kBlockSize) return fail(ZERR_STATE);
-  return !(argument.missing() || argument.overlaps(regionOf(state))) || fail(ZERR_ARGUMENT);
+  return !(argument.missing() || argument.overlaps(Region::of(state))) || fail(ZERR_ARGUMENT);
 }
 
 }  // namespace

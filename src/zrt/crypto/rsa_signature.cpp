@@ -124,7 +124,7 @@ class PssBlock {
 
   bool hashWithSalt(const void* digest, Region salt, uint8* out) const {
     const uint64 zeros = 0;
-    return hashOf(hash_, {regionOf(&zeros), {digest, hashSize_}, salt}, out);
+    return hashOf(hash_, {Region::of(&zeros), {digest, hashSize_}, salt}, out);
   }
 
   bool applyMask() {
@@ -134,7 +134,7 @@ class PssBlock {
       if (i % step == 0) {
         uint8 counter[4];
         storeBig<uint32>(counter, i / step);
-        if (!hashOf(maskHash_, {{saltedHash_, hashSize_}, regionOf(&counter)}, mask.data()))
+        if (!hashOf(maskHash_, {{saltedHash_, hashSize_}, Region::of(&counter)}, mask.data()))
           return false;
       }
       data_[i] ^= mask[i % step];

@@ -45,20 +45,14 @@ Word opaque(Word value) {
 inline uint64 maskOfBit(uint64 bit) { return opaque(0 - bit); }
 inline uint64 maskIfZero(uint64 value) { return maskOfBit((~value & (value - 1)) >> 63); }
 inline uint64 maskIfEqual(uint64 left, uint64 right) { return maskIfZero(left ^ right); }
-inline uint64 choose(uint64 mask, uint64 ifSet, uint64 ifClear) {
-  return ifClear ^ (mask & (ifSet ^ ifClear));
-}
 
 // Set by the constant-time probes alone, to tell valgrind what is no longer secret.
 inline void (*gDeclassifyHook)(const void* data, size_t size) = nullptr;
 
 // Marks what was computed from a secret but may be known, such as a verdict or a public key.
-inline void declassify(const void* data, size_t size) {
-  if (gDeclassifyHook) gDeclassifyHook(data, size);
-}
 template <class T>
 T declassified(T value) {
-  declassify(&value, sizeof value);
+  if (gDeclassifyHook) gDeclassifyHook(&value, sizeof value);
   return value;
 }
 

@@ -4,12 +4,12 @@
 
 namespace zrt::http {
 
-bool checkArguments(Regions inputs, Regions outputs) {
-  for (const Region& input : inputs) {
+bool checkArguments(Arguments inputs, Arguments outputs) {
+  for (const Argument& input : inputs) {
     if (!input.valid()) return fail(ZERR_ARGUMENT);
   }
-  for (const Region& output : outputs) {
-    auto clashes = [&](const Region& other) { return other.overlaps(output); };
+  for (const Argument& output : outputs) {
+    auto clashes = [&](const Argument& other) { return other.overlaps(output); };
     if (!output.valid() || std::any_of(inputs.begin(), inputs.end(), clashes) ||
         std::any_of(outputs.begin(), &output, clashes)) {
       return fail(ZERR_ARGUMENT);

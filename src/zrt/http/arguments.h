@@ -5,6 +5,7 @@
 #include <initializer_list>
 
 #include "zrt/core/error.h"
+#include "zrt/core/region.h"
 #include "zrt/core/view.h"
 #include "zrt/http.h"
 
@@ -25,52 +26,49 @@ void store(T* record, const std::type_identity_t<T>& value) {
 
 // Memory that an argument refers to: a view, a record, or an array whose items consist of views,
 // together with all that those views show.
-class Region {
+class Argument {
  public:
-  Region(const void* data, size_t size) : data_(data), size_(size) {}
-  Region(zstrview view) : Region(view.Data, view.Size) {}
-  Region(zbytesview view) : Region(view.Data, view.Size) {}
+  Argument(const void* data, size_t size) : memory_(data, size) {}
+  Argument(zstrview view) : Argument(view.Data, view.Size) {}
+  Argument(zbytesview view) : Argument(view.Data, view.Size) {}
   template <class T>
-  Region(const T* record) : Region(record, sizeof(T)) {}
+  Argument(const T* record) : Argument(record, sizeof(T)) {}
 
   template <class T>
-  static Region views(const T* items, size_t count) {
+  static Argument views(const T* items, size_t count) {
     static_assert(sizeof(T) % sizeof(zstrview) == 0);
-    Region region(items, count > SIZE_MAX / sizeof(T) ? SIZE_MAX : count * sizeof(T));
-    region.viewCount_ = region.size_ / sizeof(zstrview);
-    return region;
+    Argument array(items, count > SIZE_MAX / sizeof(T) ? SIZE_MAX : count * sizeof(T));
+    array.viewCount_ = array.memory_.size / sizeof(zstrview);
+    return array;
   }
 
   bool valid() const {
-    return zrtMemRangeValid(data_, size_) && !anyView([](zstrview view) { return !isValid(view); });
+    return memory_.valid() && !anyView([](zstrview view) { return !isValid(view); });
   }
 
   // `other` is a plain range.
-  bool overlaps(const Region& other) const {
-    auto touches = [&](const void* data, size_t size) {
-      return zrtMemRangesOverlap(data, size, other.data_, other.size_);
-    };
-    return touches(data_, size_) || anyView([&](zstrview v) { return touches(v.Data, v.Size); });
+  bool overlaps(const Argument& other) const {
+    auto touches = [&](Region piece) { return piece.overlaps(other.memory_); };
+    return touches(memory_) || anyView(touches);
   }
 
  private:
   template <class Test>
   bool anyView(Test test) const {
     for (size_t i = 0; i < viewCount_; ++i) {
-      if (test(load(static_cast<const zstrview*>(data_) + i))) return true;
+      if (test(load(static_cast<const zstrview*>(memory_.data) + i))) return true;
     }
     return false;
   }
 
-  const void* data_;
-  size_t size_;
+  Region memory_;
   size_t viewCount_ = 0;
 };
 
-using Regions = std::initializer_list<Region>;
+using Arguments = std::initializer_list<Argument>;
 
 // Fails with ARGUMENT unless all are valid and each output overlaps nothing else.
-bool checkArguments(Regions inputs, Regions outputs = {});
+bool checkArguments(Arguments inputs, Arguments outputs = {});
 
 // The Init function of a record that starts as zeros.
 template <class T>
@@ -111,7 +109,7 @@ bool measure(Emit& emit, size_t* size) {
 }
 
 template <class Emit>
-bool writeText(Regions inputs, void* output, size_t capacity, size_t* size, Emit emit) {
+bool writeText(Arguments inputs, void* output, size_t capacity, size_t* size, Emit emit) {
   size_t needed;
   if (!checkArguments(inputs, {size, {output, capacity}}) || !measure(emit, &needed)) return false;
   store(size, needed);
@@ -122,7 +120,7 @@ bool writeText(Regions inputs, void* output, size_t capacity, size_t* size, Emit
 }
 
 template <class Emit>
-char* buildText(Regions inputs, size_t* size, Emit emit) {
+char* buildText(Arguments inputs, size_t* size, Emit emit) {
   size_t length;
   if (!checkArguments(inputs, {size ? size : &length}) || !measure(emit, &length)) return nullptr;
   if (length == SIZE_MAX) return failSizeOverflow();

@@ -239,7 +239,7 @@ void zrtHttp1BodyLimitsInit(zhttp1bodylimits* limits) {
 bool zrtHttp1BodyInit(zhttp1body* body, const zhttp1bodyplan* given, zhttpfield* trailers,
                       size_t capacity, const zhttp1bodylimits* limits) {
   if (!body || !given || uint32(given->Mode) > ZHTTP1_BODY_TUNNEL || (!trailers && capacity) ||
-      (limits && !Region(limits).valid())) {
+      (limits && !Argument(limits).valid())) {
     return fail(ZERR_ARGUMENT);
   }
   const zhttp1bodyplan plan = *given;

@@ -109,14 +109,14 @@ void zrtHttpContentEncodingCursorInit(zhttpcontentencodingcursor* cursor) { init
 zhttpnext zrtHttpContentEncodingNext(const zhttpfield* fields, size_t count,
                                      zhttpcontentencodingcursor* position,
                                      zhttpcontentencodingitem* item) {
-  return iterate({Region::views(fields, count)}, position, item, [&](auto& cursor) {
+  return iterate({Argument::views(fields, count)}, position, item, [&](auto& cursor) {
     return advance(nextCoding, {fields, count}, kContentEncoding, cursor, item);
   });
 }
 
 bool zrtHttpContentEncodingPlan(const zhttpfield* fields, size_t count,
                                 zhttpcontentencodingplan* result) {
-  if (!checkArguments({Region::views(fields, count)}, {result})) return false;
+  if (!checkArguments({Argument::views(fields, count)}, {result})) return false;
   Sink joined;
   zhttpcontentencodingplan plan{.FieldCount = putJoined(joined, {fields, count})};
   plan.JoinedSize = joined.size();
@@ -129,7 +129,7 @@ bool zrtHttpContentEncodingPlan(const zhttpfield* fields, size_t count,
 
 bool zrtHttpContentEncodingWrite(const zhttpfield* fields, size_t count, void* output,
                                  size_t capacity, size_t* size) {
-  return writeText({Region::views(fields, count)}, output, capacity, size, [&](Sink& sink) {
+  return writeText({Argument::views(fields, count)}, output, capacity, size, [&](Sink& sink) {
     putJoined(sink, {fields, count});
     return walk(nextToken, {fields, count}, kContentEncoding, ignoreItem);
   });
@@ -138,7 +138,7 @@ bool zrtHttpContentEncodingWrite(const zhttpfield* fields, size_t count, void* o
 void zrtHttpAcceptEncodingInit(zhttpacceptencoding* accept) { initRecord(accept); }
 
 bool zrtHttpAcceptEncodingValid(const zhttpacceptencoding* record) {
-  if (!Region(record).valid()) return false;
+  if (!Argument(record).valid()) return false;
   auto [gzip, deflate, identity, wildcard, flags] = load(record);
   return flags <= 0x1F && std::max({gzip, deflate, identity, wildcard}) <= ZHTTP_QUALITY_MAX;
 }
@@ -154,7 +154,7 @@ bool zrtHttpAcceptEncodingAdd(zhttpacceptencoding* record, zstrview value) {
 
 bool zrtHttpAcceptEncodingParse(const zhttpfield* fields, size_t count,
                                 zhttpacceptencoding* result) {
-  if (!checkArguments({Region::views(fields, count)}, {result})) return false;
+  if (!checkArguments({Argument::views(fields, count)}, {result})) return false;
   store(result, {});
   zhttpacceptencoding accept{};
   for (const zhttpfield& field : Fields(fields, count)) {

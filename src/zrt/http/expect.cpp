@@ -61,7 +61,7 @@ bool zrtHttpExpectCount(zstrview value, size_t* count) {
 }
 
 zhttpexpectresult zrtHttpExpectFields(const zhttpfield* fields, size_t count) {
-  if (!checkArguments({Region::views(fields, count)})) return ZHTTP_EXPECT_ERROR;
+  if (!checkArguments({Argument::views(fields, count)})) return ZHTTP_EXPECT_ERROR;
   zhttpexpectresult result = ZHTTP_EXPECT_NONE;
   bool wellFormed = walk(nextExpectation, {fields, count}, "Expect", [&](const auto& item) {
     bool known = ascii::equalFold(asText(item.Element), "100-continue");

@@ -69,7 +69,7 @@ bool zrtHttpFieldBlockCount(zstrview block, size_t* count) {
 }
 
 bool zrtHttpFieldWrite(const zhttpfield* field, void* output, size_t capacity, size_t* size) {
-  return writeText({Region::views(field, 1)}, output, capacity, size, [&](Sink& sink) {
+  return writeText({Argument::views(field, 1)}, output, capacity, size, [&](Sink& sink) {
     putField(sink, *field);
     return isWritable(*field);
   });
@@ -77,14 +77,14 @@ bool zrtHttpFieldWrite(const zhttpfield* field, void* output, size_t capacity, s
 
 bool zrtHttpFieldBlockWrite(const zhttpfield* fields, size_t count, void* output, size_t capacity,
                             size_t* size) {
-  return writeText({Region::views(fields, count)}, output, capacity, size, [&](Sink& sink) {
+  return writeText({Argument::views(fields, count)}, output, capacity, size, [&](Sink& sink) {
     putFieldBlock(sink, {fields, count});
     return std::all_of(fields, fields + count, isWritable);
   });
 }
 
 size_t zrtHttpFieldFind(const zhttpfield* fields, size_t count, zstrview name, size_t start) {
-  if (!checkArguments({Region::views(fields, count), name})) return ZRT_NPOS;
+  if (!checkArguments({Argument::views(fields, count), name})) return ZRT_NPOS;
   for (size_t i = start; i < count; ++i) {
     if (hasName(fields[i], asText(name))) return i;
   }
@@ -97,14 +97,14 @@ const zhttpfield* zrtHttpFieldGet(const zhttpfield* fields, size_t count, zstrvi
 }
 
 size_t zrtHttpFieldCount(const zhttpfield* fields, size_t count, zstrview name) {
-  if (!checkArguments({Region::views(fields, count), name})) return 0;
+  if (!checkArguments({Argument::views(fields, count), name})) return 0;
   return std::count_if(fields, fields + count,
                        [&](const zhttpfield& field) { return hasName(field, asText(name)); });
 }
 
 zhttpnext zrtHttpFieldGetUnique(const zhttpfield* fields, size_t count, zstrview name,
                                 const zhttpfield** result) {
-  if (!checkArguments({Region::views(fields, count), name}, {result})) return ZHTTP_NEXT_ERROR;
+  if (!checkArguments({Argument::views(fields, count), name}, {result})) return ZHTTP_NEXT_ERROR;
   store(result, nullptr);
   const zhttpfield* found = nullptr;
   for (const zhttpfield& field : Fields(fields, count)) {

@@ -271,7 +271,7 @@ zhttp1status parseHead(zhttpkind kind, zbytesview input, zhttp1head* head,
   constexpr Fault kBadStorage = badArgument("HTTP/1 input, Head or field storage is invalid");
   if (info) *info = {};
   if (!head) return refuse(kBadStorage);
-  bool limitsReadable = !given || Region(given).valid();
+  bool limitsReadable = !given || Argument(given).valid();
   const zhttp1limits limits = given && limitsReadable ? load(given) : kDefaultLimits;
   const zhttp1head empty{.Fields = head->Fields, .FieldCapacity = head->FieldCapacity};
   *head = empty;

@@ -30,7 +30,7 @@ zhttp1status parseChain(znetbuf* buffer, zhttp1head* head, const zhttp1limits* g
                         zhttp1errorinfo* info) {
   // The parser itself words what is wrong with the arguments.
   if (!buffer) return parse({nullptr, 1}, head, given, info);
-  if (given && !Region(given).valid()) return parse({}, head, given, info);
+  if (given && !Argument(given).valid()) return parse({}, head, given, info);
 
   znetspan span{};
   if (!zrtNetBufFront(buffer, &span) || span.Size < buffer->Size) {

@@ -122,7 +122,7 @@ zhttpnext advance(Step<Item> step, Fields fields, std::string_view name, Cursor&
 
 // Runs `move` on a copy of the caller's position and keeps the copy unless that fails.
 template <class Position, class Item, class Move>
-zhttpnext iterate(Regions inputs, Position* position, Item* result, Move move) {
+zhttpnext iterate(Arguments inputs, Position* position, Item* result, Move move) {
   if (!checkArguments(inputs, {position, result})) return ZHTTP_NEXT_ERROR;
   store(result, {});
   Position moved = load(position);
@@ -166,7 +166,7 @@ zhttpnext advanceValidated(Step<Item> step, Fields fields, std::string_view name
 template <class Item, class Cursor>
 zhttpnext nextInFields(Step<Item> step, const zhttpfield* fields, size_t count,
                        std::string_view name, Cursor* position, Item* result) {
-  return iterate({Region::views(fields, count)}, position, result, [&](Cursor& cursor) {
+  return iterate({Argument::views(fields, count)}, position, result, [&](Cursor& cursor) {
     return advanceValidated(step, {fields, count}, name, cursor, result);
   });
 }

@@ -14,7 +14,7 @@ struct Output {
 
   // Checks this output against the inputs and stores the size. If that succeeds, the text is to be
   // written, unless `data` is null.
-  bool prepare(size_t needed, Regions views, Fields fields = {}) const;
+  bool prepare(size_t needed, Arguments views, Fields fields = {}) const;
 };
 
 }  // namespace zrt::http

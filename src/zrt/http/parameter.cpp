@@ -107,7 +107,7 @@ bool checkedValue(const zhttpparam* parameter, Unescaper& value) {
 }  // namespace
 
 zerrkind parameterValue(const zhttpparam* record, Unescaper& value) {
-  if (!Region(record).valid()) return ZERR_ARGUMENT;
+  if (!Argument(record).valid()) return ZERR_ARGUMENT;
   zhttpparam parameter = load(record);
   bool quoted = parameter.Flags == kQuotedValue;
   if (!isValid(parameter.Value) || (!quoted && parameter.Flags != ZHTTP_PARAM_HAS_VALUE)) {

@@ -69,7 +69,7 @@ bool zrtHttpTeValid(zstrview value) { return checkList(nextCoding, value); }
 bool zrtHttpTeCount(zstrview value, size_t* count) { return countItems(nextCoding, value, count); }
 
 bool zrtHttpTeParse(const zhttpfield* fields, size_t count, zhttpteinfo* result) {
-  if (!checkArguments({Region::views(fields, count)}, {result})) return false;
+  if (!checkArguments({Argument::views(fields, count)}, {result})) return false;
   zhttpteinfo info{.FieldCount = zrtHttpFieldCount(fields, count, strView("TE"))};
   if (info.FieldCount) info.Flags = ZHTTP_TE_PRESENT;
   bool wellFormed = walk(nextCoding, {fields, count}, "TE", [&](const zhttptecoding& item) {
@@ -83,7 +83,7 @@ bool zrtHttpTeParse(const zhttpfield* fields, size_t count, zhttpteinfo* result)
 }
 
 uint16 zrtHttpTeQuality(const zhttpfield* fields, size_t count, zstrview coding) {
-  if (!checkArguments({Region::views(fields, count), coding})) return 0;
+  if (!checkArguments({Argument::views(fields, count), coding})) return 0;
   if (!isToken(asText(coding)) || isTrailers(coding)) return fail(ZERR_ARGUMENT).as(0);
   uint16 best = 0;
   bool wellFormed = walk(nextCoding, {fields, count}, "TE", [&](const zhttptecoding& item) {

@@ -64,19 +64,19 @@ bool zrtHttpTokenListCount(zstrview list, size_t* count) {
 
 bool zrtHttpTokenListWrite(const zstrview* tokens, size_t count, void* output, size_t capacity,
                            size_t* size) {
-  return writeText({Region::views(tokens, count)}, output, capacity, size,
+  return writeText({Argument::views(tokens, count)}, output, capacity, size,
                    tokenListEmitter(tokens, count));
 }
 
 str zrtHttpTokenListBuild(const zstrview* tokens, size_t count, size_t* size) {
-  return buildText({Region::views(tokens, count)}, size, tokenListEmitter(tokens, count));
+  return buildText({Argument::views(tokens, count)}, size, tokenListEmitter(tokens, count));
 }
 
 void zrtHttpFieldTokenCursorInit(zhttpfieldtokencursor* cursor) { initRecord(cursor); }
 
 zhttpnext zrtHttpFieldTokenNext(const zhttpfield* fields, size_t count, zstrview name,
                                 zhttpfieldtokencursor* position, zstrview* token) {
-  return iterate({Region::views(fields, count), name}, position, token, [&](auto& cursor) {
+  return iterate({Argument::views(fields, count), name}, position, token, [&](auto& cursor) {
     if (!isToken(asText(name)) || !bind(cursor, fields, count, name))
       return failNext(ZERR_ARGUMENT);
     return advanceValidated(nextToken, {fields, count}, asText(name), cursor, token);
@@ -84,7 +84,7 @@ zhttpnext zrtHttpFieldTokenNext(const zhttpfield* fields, size_t count, zstrview
 }
 
 bool zrtHttpFieldTokenCount(const zhttpfield* fields, size_t count, zstrview name, size_t* result) {
-  if (!checkArguments({Region::views(fields, count), name}, {result}) || !checkToken(name)) {
+  if (!checkArguments({Argument::views(fields, count), name}, {result}) || !checkToken(name)) {
     return false;
   }
   size_t tokens = 0;
@@ -95,7 +95,7 @@ bool zrtHttpFieldTokenCount(const zhttpfield* fields, size_t count, zstrview nam
 
 zhttpnext zrtHttpFieldTokenFind(const zhttpfield* fields, size_t count, zstrview name,
                                 zstrview token) {
-  if (!checkArguments({Region::views(fields, count), name, token}) || !checkToken(name) ||
+  if (!checkArguments({Argument::views(fields, count), name, token}) || !checkToken(name) ||
       !checkToken(token)) {
     return ZHTTP_NEXT_ERROR;
   }

@@ -48,7 +48,7 @@ auto namesEmitter(const zhttpfield* trailers, size_t count) {
 bool zrtHttpTrailerNameValid(zstrview name) { return isValid(name) && isTrailerName(name); }
 
 bool zrtHttpTrailerSectionValid(const zhttpfield* trailers, size_t count) {
-  if (!checkArguments({Region::views(trailers, count)})) return false;
+  if (!checkArguments({Argument::views(trailers, count)})) return false;
   for (const zhttpfield& trailer : Fields(trailers, count)) {
     if (!isTrailerName(trailer.Name) || !isFieldValue(asText(trailer.Value)))
       return fail(ZERR_VALUE);
@@ -57,7 +57,7 @@ bool zrtHttpTrailerSectionValid(const zhttpfield* trailers, size_t count) {
 }
 
 bool zrtHttpTrailerCount(const zhttpfield* fields, size_t count, size_t* result) {
-  if (!checkArguments({Region::views(fields, count)}, {result})) return false;
+  if (!checkArguments({Argument::views(fields, count)}, {result})) return false;
   size_t names = 0;
   bool wellFormed = walk(nextName, {fields, count}, "Trailer", [&](zstrview) { ++names; });
   store(result, wellFormed ? names : 0);
@@ -73,10 +73,10 @@ zhttpnext zrtHttpTrailerFind(const zhttpfield* fields, size_t count, zstrview na
 
 bool zrtHttpTrailerNamesWrite(const zhttpfield* trailers, size_t count, void* output,
                               size_t capacity, size_t* size) {
-  return writeText({Region::views(trailers, count)}, output, capacity, size,
+  return writeText({Argument::views(trailers, count)}, output, capacity, size,
                    namesEmitter(trailers, count));
 }
 
 str zrtHttpTrailerNamesBuild(const zhttpfield* trailers, size_t count, size_t* size) {
-  return buildText({Region::views(trailers, count)}, size, namesEmitter(trailers, count));
+  return buildText({Argument::views(trailers, count)}, size, namesEmitter(trailers, count));
 }

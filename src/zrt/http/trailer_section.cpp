@@ -84,7 +84,7 @@ zhttp1status zrtHttp1TrailersParse(zbytesview input, zhttpfield* trailers, size_
   if (count) *count = 0;
   if (info) *info = {};
   if (!isValid(input) || (!trailers && capacity) || !bytes || !count ||
-      (limits && !Region(limits).valid())) {
+      (limits && !Argument(limits).valid())) {
     return report(badArgument("trailer input, output or limits are invalid"), kOperation, info)
         .as(ZHTTP1_ERROR);
   }

@@ -57,7 +57,7 @@ bool zrtHttpUpgradeCount(zstrview value, size_t* count) {
 bool zrtHttpUpgradeWrite(const zhttpupgradeitem* items, size_t count, void* output, size_t capacity,
                          size_t* size) {
   if (count == 0) return fail(ZERR_ARGUMENT);
-  return writeText({Region::views(items, count)}, output, capacity, size,
+  return writeText({Argument::views(items, count)}, output, capacity, size,
                    upgradeEmitter(items, count));
 }
 
@@ -68,5 +68,5 @@ bool zrtHttpUpgradeElementWrite(const zhttpupgradeitem* item, void* output, size
 
 str zrtHttpUpgradeBuild(const zhttpupgradeitem* items, size_t count, size_t* size) {
   if (count == 0) return fail(ZERR_ARGUMENT);
-  return buildText({Region::views(items, count)}, size, upgradeEmitter(items, count));
+  return buildText({Argument::views(items, count)}, size, upgradeEmitter(items, count));
 }

@@ -14,7 +14,7 @@ constexpr Fault unwritable(zhttp1error code, cstr message, uint64 index = 0) {
 }
 
 Fault checkFields(const zhttpfield* fields, size_t count) {
-  if (!Region::views(fields, count).valid()) return badArgument("HTTP/1 field array is invalid");
+  if (!Argument::views(fields, count).valid()) return badArgument("HTTP/1 field array is invalid");
   for (size_t i = 0; i < count; ++i) {
     if (!isToken(asText(fields[i].Name))) {
       return unwritable(ZHTTP1_ERROR_FIELD_NAME, "HTTP/1 output field name is invalid", i);
@@ -26,10 +26,10 @@ Fault checkFields(const zhttpfield* fields, size_t count) {
   return {};
 }
 
-Fault checkOutput(const Output& output, size_t needed, Regions views, Fields fields) {
-  Region size(output.size), fieldMemory = Region::views(fields.data(), fields.size());
+Fault checkOutput(const Output& output, size_t needed, Arguments views, Fields fields) {
+  Argument size(output.size), fieldMemory = Argument::views(fields.data(), fields.size());
   if (!size.valid()) return badArgument("HTTP/1 output size range is invalid");
-  for (const Region& view : views) {
+  for (const Argument& view : views) {
     if (view.overlaps(size)) {
       return badArgument("HTTP/1 output size overlaps an input view", &view - views.begin());
     }
@@ -38,7 +38,7 @@ Fault checkOutput(const Output& output, size_t needed, Regions views, Fields fie
   if (!output.data)
     return output.capacity ? badArgument("HTTP/1 null output has nonzero capacity") : Fault{};
 
-  Region written(output.data, std::min(output.capacity, needed));
+  Argument written(output.data, std::min(output.capacity, needed));
   if (!written.valid() || written.overlaps(size) || fieldMemory.overlaps(written)) {
     return badArgument("HTTP/1 output range or alias is invalid");
   }
@@ -46,7 +46,7 @@ Fault checkOutput(const Output& output, size_t needed, Regions views, Fields fie
     store(output.size, needed);
     return overLimit(ZHTTP1_ERROR_OUTPUT_SIZE, "HTTP/1 output capacity is insufficient");
   }
-  for (const Region& view : views) {
+  for (const Argument& view : views) {
     if (view.overlaps(written)) {
       return badArgument("HTTP/1 output overlaps an input view", &view - views.begin());
     }
@@ -55,7 +55,7 @@ Fault checkOutput(const Output& output, size_t needed, Regions views, Fields fie
 }
 
 template <class Emit>
-bool write(const Output& output, Regions views, Fields fields, Emit emit,
+bool write(const Output& output, Arguments views, Fields fields, Emit emit,
            cstr ifOverflow = "HTTP/1 output size overflows") {
   Sink counter;
   emit(counter);
@@ -87,7 +87,7 @@ void putChunkLine(Sink& sink, uint64 size, zstrview extensions = {}) {
 
 }  // namespace
 
-bool Output::prepare(size_t needed, Regions views, Fields fields) const {
+bool Output::prepare(size_t needed, Arguments views, Fields fields) const {
   if (Fault fault = checkOutput(*this, needed, views, fields)) return report(fault, operation);
   store(size, needed);
   return true;

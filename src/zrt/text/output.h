@@ -13,31 +13,10 @@
 #include <string_view>
 
 #include "zrt/core/record.h"
+#include "zrt/core/region.h"
 #include "zrt/core/view.h"
 
 namespace zrt {
-
-// Memory that a caller has named, for the checks that it exists and that two pieces are apart.
-struct Region {
-  constexpr Region() = default;
-  constexpr Region(const void* data, size_t size) : data(data), size(size) {}
-  template <class View>
-  requires requires(View view) { view.Data[view.Size]; }
-  constexpr Region(View view) : Region(view.Data, view.Size * sizeof(*view.Data)) {}
-  // The object that a pointer points to; nothing for null.
-  template <class T>
-  static constexpr Region of(T* object) {
-    return {object, object ? sizeof(T) : 0};
-  }
-
-  bool valid() const { return zrtMemRangeValid(data, size); }
-  bool overlaps(Region other) const {
-    return zrtMemRangesOverlap(data, size, other.data, other.size);
-  }
-
-  const void* data = nullptr;
-  size_t size = 0;
-};
 
 // Whether a result can be stored there without touching any of the `others`.
 template <class T>
@@ -84,9 +63,7 @@ class CallerBuffer {
     if (length == SIZE_MAX) return failSizeOverflow();
     size_t needed = length + terminated_;
     bool fits = data_ && needed <= capacity_;
-    if (fits && data_ != input_.data && input_.overlaps({data_, needed})) {
-      return fail(ZERR_ARGUMENT);
-    }
+    if (fits && input_.overlapsPartly({data_, needed})) return fail(ZERR_ARGUMENT);
     *size_ = length;
     if (!fits) return !data_ || fail(ZERR_RANGE);
     write(data_);
