@@ -11,6 +11,7 @@ namespace {
 
 constexpr uint32 kGuard = guardOf("POLY");
 constexpr size_t kBlockSize = ZRT_POLY1305_BLOCK_SIZE;
+constexpr size_t kSpillDepth = 512;  // Reaches the frame of `addBlocks`, which keeps parts of r.
 
 // low + 2^64 * high + 2^128 * top
 struct Number {
@@ -51,7 +52,7 @@ Number multiply(Number h, Number r) {
 }
 
 // `marker` is the bit above a block's 128.
-void addBlocks(zpoly1305& state, cbytes blocks, size_t count, uint64 marker) {
+[[gnu::noinline]] void addBlocks(zpoly1305& state, cbytes blocks, size_t count, uint64 marker) {
   const Number r = fromLimbs(state.R);
   Number h = fromLimbs(state.H);
   for (; count > 0; count--, blocks += kBlockSize) {
@@ -105,6 +106,7 @@ bool zrtPoly1305Init(zpoly1305* state, const void* key) {
 bool zrtPoly1305Update(zpoly1305* state, const void* data, size_t size) {
   if (!check(state, {data, size})) return false;
   absorb(*state, {data, size}, addWholeBlocks);
+  wipeSpills<kSpillDepth>();
   return true;
 }
 
@@ -112,6 +114,7 @@ bool zrtPoly1305Final(const zpoly1305* state, void* tag) {
   if (!check(state, {tag, ZRT_POLY1305_TAG_SIZE})) return false;
   Secret<zpoly1305> copy{*state};
   finish(copy, tag);
+  wipeSpills<kSpillDepth>();
   return true;
 }
 
