@@ -18,7 +18,8 @@
 #include "zrt/memory.h"
 #include "zrt/time.h"
 
-/* How deep containers may nest for comparing, cloning, inserting and the text formats. */
+/* How deep containers may nest for inserting and in the text formats. zrtValueEqual and
+ * zrtValueDeepClone count every value as a level, so for them the 256th container must be empty. */
 #define ZRT_VALUE_DEPTH_MAX 256
 
 typedef struct zvalue zvalue;
@@ -299,7 +300,8 @@ ZRT_API zvalueiterresult zrtValueCursorAdvance(zvaluecursor* pCursor, zvaluekey*
  *
  * Numbers are equal by their mathematical value, whatever their kinds, and NaN equals NaN. */
 
-/* Compares containers by content; the order of an object's or a set's elements doesn't matter. */
+/* Compares containers by content; the order of an object's or a set's elements doesn't matter. Also
+ * false, with VALUE, for a cycle and for two values that lie too deep, unless they are the same. */
 ZRT_API bool zrtValueEqual(const zvalue* pLeft, const zvalue* pRight);
 /* The same, where NULL equals only NULL. */
 ZRT_API bool zrtValueEqualNullable(const zvalue* pLeft, const zvalue* pRight);

@@ -289,6 +289,24 @@ TEST(Container, KeysThatCollideUnderThePublicHashInsertQuickly) {
   }
 }
 
+// Either loop takes many minutes if a search has to step over all that was removed before.
+TEST(Container, RemovedMembersDontSlowAnObjectDown) {
+  constexpr int kCount = 500'000;
+  Value object = zrtValueObject();
+  ASSERT_TRUE(zrtValueReserve(object, 2 * kCount));
+  for (int i = 0; i < kCount; i++) {
+    ASSERT_TRUE(zrtValueObjectSet(object, strView(std::to_string(i)), zrtValueNull()));
+    ASSERT_TRUE(zrtValueObjectRemove(object, {}) == (i > 0));
+    ASSERT_TRUE(zrtValueObjectSet(object, {}, zrtValueNull()));
+  }
+  for (zvalueiter last; zrtValueCount(object) > 0;) {
+    zvaluekey key;
+    ASSERT_TRUE(zrtValueIterRBegin(object, &last) && zrtValueIterNext(&last, &key));
+    zrtValueIterEnd(&last);
+    ASSERT_TRUE(zrtValueObjectRemove(object, key.String));
+  }
+}
+
 TEST(Set, Algebra) {
   const struct {
     cstr left, right, results;  // Union, intersection, difference, symmetric difference.

@@ -42,8 +42,9 @@ struct NameKey {
 
   void erase(zvalue* object, zvalue** slot) const {
     auto member = reinterpret_cast<Member*>(slot);
-    member->name->release();
+    Name* stored = member->name;
     objectOf(object->backing).members.erase(*member);
+    stored->release();
   }
 
   zstrview name;

@@ -2,8 +2,9 @@
 // that order and, behind them, an open-addressed index of their numbers. A small table has no index
 // and is searched from end to end.
 //
-// Erasing leaves a hole, which the next rebuild closes. Between rebuilds an entry keeps its number,
-// and a copy of the table numbers its entries alike.
+// Erasing leaves a hole among the entries, which the next rebuild closes, but no trace in the
+// index. Between rebuilds an entry keeps its number, and a copy of the table numbers its entries
+// alike.
 //
 // An Entry is plain data with a `hash()` and a pointer `value` that is null only in a hole. The
 // table owns nothing that its entries point at.
@@ -12,6 +13,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <utility>
 
 #include "zrt/core/error.h"
 
@@ -88,9 +90,13 @@ class OrderedTable {
     ++size_;
   }
 
+  // The entry must still be able to tell its hash.
   void erase(Entry& entry) {
+    if (capacity_ > kUnindexed) removeFromIndex(entry.hash(), numberOf(&entry));
     entry.value = nullptr;
     --size_;
+    while (extent_ > 0 && !entries_[extent_ - 1].value) --extent_;
+    first_ = std::min(first_, extent_);
     while (first_ < extent_ && !entries_[first_].value) ++first_;
   }
 
@@ -141,6 +147,18 @@ class OrderedTable {
     size_t slot = hash & mask;
     while (index()[slot]) slot = (slot + 1) & mask;
     index()[slot] = number + 1;
+  }
+
+  void removeFromIndex(uint64 hash, uint32 number) {
+    const size_t mask = slotCount(capacity_) - 1;
+    size_t gap = hash & mask;
+    while (index()[gap] != number + 1) gap = (gap + 1) & mask;
+    // Each mark that probed past the gap moves back into it, and leaves the next gap.
+    for (size_t slot = (gap + 1) & mask; uint32 mark = index()[slot]; slot = (slot + 1) & mask) {
+      const size_t probed = (slot - entries_[mark - 1].hash()) & mask;
+      if (probed >= ((slot - gap) & mask)) index()[std::exchange(gap, slot)] = mark;
+    }
+    index()[gap] = 0;
   }
 
   [[gnu::noinline]] bool rebuild(size_t capacity) {

@@ -5,9 +5,11 @@
 namespace zrt {
 namespace {
 
-// An identity policy's hash may be poor in its low bits, which the table goes by.
+// The table goes by a hash's low bits. A policy's may be poor, and anyone can work out numbers
+// whose hashes agree in them, so the hash is hashed again with the secret.
 Element elementFor(const zvalue* value) {
-  return {std::rotl(hashOf(value) * 0x9E3779B97F4A7C15, 32), const_cast<zvalue*>(value)};
+  const uint64 hash = hashOf(value);
+  return {keyHash(&hash, sizeof hash), const_cast<zvalue*>(value)};
 }
 
 Element* find(Backing* set, Element wanted) {
@@ -75,7 +77,7 @@ bool appendShare(Backing* result, Backing* set, Backing* other, bool own, bool c
 
 zvalue* combine(const zvalue* left, const zvalue* right, int shares) {
   auto wholeOrNothing = [&](const zvalue* set, Share share) {
-    return shares & share && countOf(set->backing) ? shallowClone(set) : newContainer(ZVALUE_SET);
+    return shares & share ? shallowClone(set) : newContainer(ZVALUE_SET);
   };
   if (left->backing == right->backing) return wholeOrNothing(left, kCommon);
   if (countOf(left->backing) == 0) return wholeOrNothing(right, kOnlyRight);
