@@ -23,7 +23,8 @@ class Scanner {
  public:
   Scanner(Lexer& lexer, Handler& handler) : lexer_(lexer), handler_(handler) {}
 
-  bool run() {
+  // Flattened, because most tokens take less time than the calls between the steps would.
+  [[gnu::flatten]] bool run() {
     if (!lexer_.skipBlanks()) return false;
     for (event_.key = {};;) {
       if (!readValue() || !skipToItem()) return false;

@@ -83,7 +83,7 @@ class TreeBuilder {
   }
 
   // False, to end a failure with.
-  [[gnu::cold]] static bool drop(zvalue* value) {
+  [[gnu::cold, gnu::noinline]] static bool drop(zvalue* value) {
     MutationScope scope;
     release(value);
     return false;
@@ -108,7 +108,7 @@ class TreeBuilder {
     return true;
   }
 
-  [[gnu::cold]] bool addDuplicate(Member& first, const Event& event, zvalue* value) {
+  [[gnu::cold, gnu::noinline]] bool addDuplicate(Member& first, const Event& event, zvalue* value) {
     if (duplicates_ == ZJSON_DUPLICATE_REJECT) {
       return lexer_.failAt(event.place, ZERR_EXISTS, ZJSON_ERROR_DUPLICATE,
                            "duplicate JSON object name");

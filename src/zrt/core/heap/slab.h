@@ -121,7 +121,9 @@ class SlotCache {
     if (!open.first && !restock(sizeClass)) [[unlikely]]
       return nullptr;
     ++open.room;
-    return std::exchange(open.first, open.first->next(sizeClass));
+    Slot* slot = std::exchange(open.first, open.first->next(sizeClass));
+    prefetch(open.first, sizeClass);
+    return slot;
   }
 
   void put(Slot* slot, size_t sizeClass) {
@@ -140,6 +142,16 @@ class SlotCache {
 
   // 2 MiB: a thread that builds and drops a large document gets the same, warm, memory again.
   static constexpr size_t kMostSpares = 256;
+
+  // Whoever builds something large takes one cold slot after another, and would wait for the start
+  // of each and for the link at its end. Null does no harm. Unless this is inlined early, g++
+  // takes it for a function without effect and drops the call.
+  [[gnu::always_inline]] static void prefetch(const Slot* slot, size_t sizeClass) {
+    const auto start = reinterpret_cast<uintptr_t>(slot);
+    __builtin_prefetch(reinterpret_cast<void*>(start));
+    __builtin_prefetch(reinterpret_cast<void*>(start + 64));
+    __builtin_prefetch(reinterpret_cast<void*>(start + Slot::stride(sizeClass) - 1));
+  }
 
   bool restock(size_t sizeClass);
   void startChain(size_t sizeClass);
