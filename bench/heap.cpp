@@ -41,8 +41,9 @@ void run(const Load& load, auto allocate, auto release) {
 double millionPairsPerSecond(const Load& load, int threadCount, auto allocate, auto release) {
   double seconds = bench::bestSeconds([&] {
     std::vector<std::jthread> threads;
-    for (int i = 0; i < threadCount; ++i)
+    for (int i = 0; i < threadCount; ++i) {
       threads.emplace_back([&] { run(load, allocate, release); });
+    }
   });
   return load.pairs * threadCount / seconds / 1e6;
 }

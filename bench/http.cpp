@@ -50,8 +50,9 @@ void ours(std::string_view request) {
   zhttp1head head;
   zrtHttp1HeadInit(&head, fields, std::size(fields));
   for (int i = 0; i < kRepeats; ++i) {
-    if (zrtHttp1RequestParse(zrt::bytesView(request), &head, nullptr, nullptr) != ZHTTP1_READY)
+    if (zrtHttp1RequestParse(zrt::bytesView(request), &head, nullptr, nullptr) != ZHTTP1_READY) {
       std::abort();
+    }
   }
 }
 
@@ -68,8 +69,9 @@ void theirs(std::string_view request) {
   for (int i = 0; i < kRepeats; ++i) {
     views.count = 0;
     http_parser_init(&parser, HTTP_REQUEST);
-    if (http_parser_execute(&parser, &settings, request.data(), request.size()) != request.size())
+    if (http_parser_execute(&parser, &settings, request.data(), request.size()) != request.size()) {
       std::abort();
+    }
   }
 }
 

@@ -10,7 +10,7 @@ add_compile_options(
   -ffile-prefix-map=${PROJECT_SOURCE_DIR}/=
   # The exported records are C unions and byte arrays that the runtime views as its own classes.
   -fno-strict-aliasing
-  # A thread's guard is one page, which a large frame such as RSA's would otherwise step over.
+  # A foreign thread's guard is one page, which a large frame such as RSA's could step over.
   -fstack-clash-protection
   "$<$<COMPILE_LANGUAGE:CXX>:-fno-exceptions;-fno-rtti>")
 

@@ -76,7 +76,8 @@ if(NOT VARIANT STREQUAL fuzz)
     OBJECT_DEPENDS ${generated}/archive.bin)
 
   add_executable(cvn src/main.cpp)
-  target_link_libraries(cvn server -static-libstdc++ -static-libgcc)
+  # Bound at once: binding a call lazily saves registers, and so secrets, on the stack.
+  target_link_libraries(cvn server -static-libstdc++ -static-libgcc -Wl,-z,now)
   add_dependencies(tests cvn)
 endif()
 

@@ -44,8 +44,9 @@ void ServiceInit(CVN_HostInfo* host) {
   cvnTimerAfter(host, 3600000, never, NULL);
   zrtSleep(50);
   znetstream* stream = zrtNetStreamConnect(engine, &config.Address, 0, NULL, NULL, NULL);
-  if (zrtNetStreamWait(stream, ZNET_STREAM_WAIT_OPEN, ZRT_DEADLINE_NEVER, NULL))
+  if (zrtNetStreamWait(stream, ZNET_STREAM_WAIT_OPEN, ZRT_DEADLINE_NEVER, NULL)) {
     puts("> connected");
+  }
   zrtNetStreamAbort(stream);
   zrtNetStreamDestroy(stream);
   bool first = cvnTimerCancel(doomed);

@@ -7,8 +7,9 @@ namespace zrt::platform {
 
 void ignoreBrokenPipes() {
   struct sigaction action = {};
-  if (sigaction(SIGPIPE, nullptr, &action) == 0 && action.sa_handler == SIG_DFL)
+  if (sigaction(SIGPIPE, nullptr, &action) == 0 && action.sa_handler == SIG_DFL) {
     signal(SIGPIPE, SIG_IGN);
+  }
 }
 
 uint64_t raiseDescriptorLimit() {

@@ -55,8 +55,9 @@ msghdr messageOf(std::span<const Span> spans) {
 template <class T>
 bool readEntry(const cmsghdr* entry, int level, int type, T* value) {
   if (entry->cmsg_level != level || entry->cmsg_type != type ||
-      entry->cmsg_len < CMSG_LEN(sizeof(T)))
+      entry->cmsg_len < CMSG_LEN(sizeof(T))) {
     return false;
+  }
   std::memcpy(value, CMSG_DATA(entry), sizeof(T));
   return true;
 }

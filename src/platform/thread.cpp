@@ -18,6 +18,8 @@ int startThread(void* (*body)(void*), void* argument, size_t stackSize) {
   pthread_attr_init(&attributes);
   pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
   pthread_attr_setstacksize(&attributes, (stackSize ? stackSize : 8 << 20) + kReserve);
+  // Wide, since code from the script compiler doesn't touch each page of a large frame.
+  pthread_attr_setguardsize(&attributes, 64 << 10);
 
   sigset_t blocked, before;
   sigemptyset(&blocked);

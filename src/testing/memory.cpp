@@ -20,8 +20,9 @@ std::string liveSites() {
       },
       &counts);
   std::string sites;
-  for (const auto& [site, count] : counts)
+  for (const auto& [site, count] : counts) {
     sites += "\n  " + std::to_string(count) + " from " + site;
+  }
   return sites;
 }
 

@@ -24,8 +24,9 @@ bool readIfWithin(Fields& fields, cstr name, int64 highest, uint32& target) {
 bool parseTimeOfDay(std::string_view text, AcmeSettings& acme) {
   uint32 hour = 24, minute = 60;
   const char* colon = std::from_chars(text.begin(), text.end(), hour).ptr;
-  if (*colon != ':' || std::from_chars(colon + 1, text.end(), minute).ptr != text.end())
+  if (*colon != ':' || std::from_chars(colon + 1, text.end(), minute).ptr != text.end()) {
     return false;
+  }
   acme.checkHour = hour;
   acme.checkMinute = minute;
   return hour < 24 && minute < 60;
@@ -82,8 +83,9 @@ bool readDirectories(Fields& fields, AcmeSettings& acme) {
   if (!list) return acme.directories.push(single) || problem.set("out of memory (acme directory)");
   if (single.url) return problem.set("acme: 'directory' and 'directories' are mutually exclusive");
   if (lengthOf(list) == 0) return problem.set("acme.directories expect non-empty array");
-  if (!acme.directories.resize(lengthOf(list)))
+  if (!acme.directories.resize(lengthOf(list))) {
     return problem.set("out of memory (acme directories)");
+  }
   for (uint32 i = 0; i < lengthOf(list); ++i) {
     Fields entry = fields.on(zrtValueArrayGet(list, i));
     if (!entry.isObject()) return problem.set("acme.directories[%u] expect object", i);
@@ -100,8 +102,9 @@ bool readCertificate(Fields fields, AcmeSettings::Certificate& certificate) {
   if (!fields.read("out_dir", certificate.outDir)) return false;
   if (isBlank(certificate.outDir)) return problem.set("acme certs[%s].out_dir required", name);
   zvalue* domains = fields.peek("domains");
-  if (lengthOf(domains) == 0)
+  if (lengthOf(domains) == 0) {
     return problem.set("acme certs[%s].domains expect non-empty array", name);
+  }
   for (uint32 i = 0; i < lengthOf(domains); ++i) {
     // Copied, since the list stays in the root, where scripts can change it.
     std::string_view domain = textOf(zrtValueArrayGet(domains, i));
@@ -115,8 +118,9 @@ bool readCertificate(Fields fields, AcmeSettings::Certificate& certificate) {
 bool readCertificates(Fields& fields, AcmeSettings& acme) {
   zvalue* list = fields.peek("certs");
   if (lengthOf(list) == 0) return fields.problem.set("acme.certs expect non-empty array");
-  if (!acme.certificates.resize(lengthOf(list)))
+  if (!acme.certificates.resize(lengthOf(list))) {
     return fields.problem.set("out of memory (acme certs)");
+  }
   for (uint32 i = 0; i < lengthOf(list); ++i) {
     Fields entry = fields.on(zrtValueArrayGet(list, i));
     if (!entry.isObject()) return fields.problem.set("acme.certs[%u] expect object", i);

@@ -19,8 +19,9 @@ zvalue* memberOf(const zvalue* object, std::string_view name) {
 bool readLimit(const zvalue* custom, cstr name, size_t& limit, Problem& problem) {
   int64 number = 0;
   const zvalue* value = memberOf(custom, name);
-  if (value && !zrtValueGetInt(value, &number))
+  if (value && !zrtValueGetInt(value, &number)) {
     return problem.set("custom field '%s' expect int", name);
+  }
   if (number < 0) return problem.set("custom field '%s' expect non-negative int", name);
   if (number > 0) limit = number;
   return true;

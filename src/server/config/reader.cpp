@@ -51,8 +51,9 @@ bool readDefaultHost(Fields& fields, CVN_HostInfo& host) {
   zvalue* object = nullptr;
   if (!fields.read("host_default", object)) return false;
   if (!object && !(object = fields.keep(ValuePtr(zrtValueObject())))) return false;
-  if (!fields.on(object).isObject())
+  if (!fields.on(object).isObject()) {
     return fields.problem.set("field 'host_default' expect object");
+  }
   host.Name = "default";
   if (!readHost(fields.on(object), host)) return false;
   return *host.Name || fields.problem.set("host_default field 'name' must not be empty");
@@ -110,8 +111,9 @@ bool readQueueSizes(Fields& fields, const ServerClass& kind, CVN_ServerInfo& ser
 
 bool readTlsEndpoint(Fields& fields, const ServerClass& kind, CVN_ServerInfo& server) {
   Problem& problem = fields.problem;
-  if (kind.transport == ServerClass::kDatagram)
+  if (kind.transport == ServerClass::kDatagram) {
     return problem.set("field 'tls' not supported on udp");
+  }
   int64 port = 443;
   if (!fields.read("port_tls", port)) return false;
   if (port < 1 || port > 65535) return problem.set("field 'port_tls' out of range (1-65535)");
@@ -246,7 +248,7 @@ void releaseConfig(Config* config) {
 
 ConfigRef parseConfig(std::string_view text, cstr path, cstr sourceName, Problem& problem) {
   IsolateError isolated;
-  ConfigRef config(new (Heap()) Config);
+  ConfigRef config(new (onHeap()) Config);
   if (!config) return problem.outOfMemory();
   config->root.reset(zrtJsonParse(strView(text)));
   Fields fields(*config, config->root.get(), problem);

@@ -15,7 +15,7 @@ Generation::Generation(uint64 id, CVN_ServerInfo& server, Config& config)
 
 GenerationRef Generation::create(CVN_ServerInfo& server, Config& config) {
   static constinit std::atomic<uint64> lastId;
-  return GenerationRef(new (Heap()) Generation(++lastId, server, config));
+  return GenerationRef(new (onHeap()) Generation(++lastId, server, config));
 }
 
 Generation::~Generation() {
@@ -32,8 +32,9 @@ void Generation::setService(Owned<Service> service) {
 
 void Generation::publish() {
   server.State = server.Enabled ? CVN_RUN_RUNNING : CVN_RUN_STOPPED;
-  for (CVN_HostInfo& host : hostsOf(server))
+  for (CVN_HostInfo& host : hostsOf(server)) {
     host.State = host.Enabled ? server.State : CVN_RUN_STOPPED;
+  }
   if (service_) service_->slot->handTo(this);
   timers.open();
 }

@@ -21,7 +21,7 @@ zbytesview keyOf(const uint64& id) { return {reinterpret_cast<cbytes>(&id), size
 Timers::Timers(Generation& generation) : generation_(generation) { zrtNetPostInit(&post_); }
 
 uint64 Timers::start(ScriptRef script, uint32 milliseconds, CVN_TimerProc procedure, ptr data) {
-  Owned<Timer> timer(new (Heap()) Timer{generation_.use(), std::move(script), procedure, data});
+  Owned<Timer> timer(new (onHeap()) Timer{generation_.use(), std::move(script), procedure, data});
   Lock lock(gMutex);
   if (!timer || state_ == kClosed) return 0;
   timer->id = ++gLastId;

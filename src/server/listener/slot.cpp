@@ -22,9 +22,10 @@ SlotPtr ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& addre
       .Accept = [](znetlistener*, znetstream* stream,
                    ptr slot) { return static_cast<ListenerSlot*>(slot)->accept(stream); },
       .Close = [](znetlistener*, ptr slot) { static_cast<ListenerSlot*>(slot)->release(); }};
-  Owned<ListenerSlot> slot(new (Heap()) ListenerSlot);
-  if (slot)
+  Owned<ListenerSlot> slot(new (onHeap()) ListenerSlot);
+  if (slot) {
     slot->listener_.reset(zrtNetListen(server.Engine, &config, &kEvents, nullptr, slot.get()));
+  }
   return SlotPtr(slot && slot->listener_ ? slot.release() : nullptr);
 }
 

@@ -40,7 +40,7 @@ bool isSound(const Pack::Entry& entry, const Header& header) {
 
 Owned<Pack> Pack::open(cstr path, Flaw* report) {
   IsolateError isolated;
-  Owned<Pack> pack(new (Heap()) Pack);
+  Owned<Pack> pack(new (onHeap()) Pack);
   Flaw flaw = pack ? pack->load(path) : Flaw::kOutOfMemory;
   if (zrtErrorKind(zrtGetError()) == ZERR_MEMORY) flaw = Flaw::kOutOfMemory;
   if (report) *report = flaw;

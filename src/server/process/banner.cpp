@@ -22,8 +22,9 @@ void printUsage() {
 void printVersion() {
   std::printf("[cvn] Corvane 1.0.0 (commit %s, %s, linux)\n", kBuildCommit, kBuildDate);
   std::printf("[cvn] extensions (%u):", cvnExtensionCount());
-  for (uint32 i = 0; i < cvnExtensionCount(); ++i)
+  for (uint32 i = 0; i < cvnExtensionCount(); ++i) {
     std::printf("%s %s", i ? "," : "", cvnExtensionName(i));
+  }
   std::puts("");
 }
 

@@ -72,8 +72,9 @@ class Process {
   bool startServers() {
     for (CVN_ServerInfo& server : config_.servers) {
       GenerationRef generation;
-      if (generations_.reserve(config_.servers.size()))
+      if (generations_.reserve(config_.servers.size())) {
         generation = Generation::create(server, config_);
+      }
       if (!generation) {
         std::printf("[cvn] server '%s' generation create failed\n", server.Name);
         return false;
@@ -126,8 +127,9 @@ class Process {
       if (zrtDeadlineExpired(nextReport)) {
         nextReport += kReportInterval;
         if (leases) std::printf("[cvn] waiting topology leases: %u\n", leases);
-        if (engine.LiveObjects)
+        if (engine.LiveObjects) {
           std::printf("[cvn] waiting for %zu live engine objects to close\n", engine.LiveObjects);
+        }
       }
       if (zrtDeadlineExpired(graceEnds)) {
         graceEnds = ZRT_DEADLINE_NEVER;

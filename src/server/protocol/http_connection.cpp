@@ -37,7 +37,7 @@ bool HttpConnection::serveNext() {
   if (request_) {
     status = awaitBody();
   } else {
-    request_ = spare ? std::move(spare) : Owned<HttpRequest>(new (Heap()) HttpRequest);
+    request_ = spare ? std::move(spare) : Owned<HttpRequest>(new (onHeap()) HttpRequest);
     if (!request_) return !zrtNetStreamClose(&stream());
     status = begin();
   }
@@ -56,8 +56,9 @@ uint16 HttpConnection::begin() {
   HttpRequest& request = *request_;
   const zhttp1head& head = request.head;
   uint16 status = request.readHead(stream().input(), service_.headLimits);
-  if (status == kWait && stream().input().Size >= service_.inputLimit)
+  if (status == kWait && stream().input().Size >= service_.inputLimit) {
     return ZHTTP_STATUS_REQUEST_HEADER_FIELDS_TOO_LARGE;
+  }
   if (status != 0) return status;
 
   bool modern = head.Version == ZHTTP_VERSION_1_1;

@@ -53,8 +53,9 @@ uint16 HttpRequest::planBody(uint64 maxBody) {
                           .MaxTrailer = kMaxTrailerBytes,
                           .MaxTrailerLine = 8192,
                           .MaxTrailers = kMaxTrailers};
-  if (!zrtHttp1BodyInit(&body, &plan, trailers_, kMaxTrailers, &limits))
+  if (!zrtHttp1BodyInit(&body, &plan, trailers_, kMaxTrailers, &limits)) {
     return ZHTTP_STATUS_CONTENT_TOO_LARGE;
+  }
   checked_ = body;
   length_ = plan.Length;
   return 0;

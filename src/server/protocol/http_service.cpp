@@ -17,9 +17,10 @@ bool answersRequests(CVN_HostInfo& host) {
 
 bool HttpService::assemble(Generation& generation, Problem& problem) {
   CVN_ServerInfo& server = generation.server;
-  Owned<HttpService> service(new (Heap()) HttpService);
-  if (!service || !service->spares_.resize(zrtNetEngineWorkerCount(server.Engine)))
+  Owned<HttpService> service(new (onHeap()) HttpService);
+  if (!service || !service->spares_.resize(zrtNetEngineWorkerCount(server.Engine))) {
     return problem.outOfMemory();
+  }
   std::span<CVN_HostInfo> hosts = hostsOf(server);
   if (std::none_of(hosts.begin(), hosts.end(), answersRequests)) {
     std::printf("[cvn] http server '%s' static-only mode\n", server.Name);
@@ -46,10 +47,12 @@ bool HttpService::readLimits(const CVN_ServerInfo& server, Problem& problem) {
       !readLimit(server.Custom, "idle_timeout", idleTimeout, problem)) {
     return false;
   }
-  if (headLimits.MaxHead > inputLimit)
+  if (headLimits.MaxHead > inputLimit) {
     return problem.set("http server '%s' header_limit exceeds recv_limit", server.Name);
-  if (bodyLimit > inputLimit)
+  }
+  if (bodyLimit > inputLimit) {
     return problem.set("http server '%s' body_limit exceeds recv_limit", server.Name);
+  }
   return true;
 }
 
@@ -75,7 +78,7 @@ bool HttpService::listen(CVN_ServerInfo& server, const znetaddr& address, Proble
 }
 
 bool HttpService::accept(znetstream* stream, Use use) {
-  return new (Heap()) HttpConnection(stream, std::move(use), *this) != nullptr;
+  return new (onHeap()) HttpConnection(stream, std::move(use), *this) != nullptr;
 }
 
 }  // namespace cvn

@@ -41,8 +41,9 @@ std::string_view decimal(uint64 number, char (&digits)[20]) {
 
 bool readWhole(int file, uint8* buffer, size_t size) {
   for (size_t done = 0, step; done < size; done += step) {
-    if (platform::readFile(file, done, buffer + done, size - done, &step) != 0 || step == 0)
+    if (platform::readFile(file, done, buffer + done, size - done, &step) != 0 || step == 0) {
       return false;
+    }
   }
   return true;
 }

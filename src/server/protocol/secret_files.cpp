@@ -41,8 +41,9 @@ bool SecretFiles::collect(Config& config) {
         platform::kRunningExecutable, platform::kStandardOutput, platform::kStandardError}) {
     whole &= add(path);
   }
-  for (const auto& directory : acme.directories)
+  for (const auto& directory : acme.directories) {
     whole &= add(directory.eabKidFile) && add(directory.eabHmacFile);
+  }
   for (const auto& certificate : acme.certificates) whole &= add(certificate.outDir, "key.pem");
   for (ServerRecord& server : config.servers) {
     for (const CVN_HostInfo& host : server.allHosts) whole &= add(host.DevFile) && add(host.TlsKey);

@@ -16,8 +16,9 @@ void StaticFiles::serve(const zhttptarget& target, size_t pathLimit) const {
 
 // Returns 0, or the status of the refusal that is still to be sent.
 uint16 StaticFiles::tryToServe(const zhttptarget& target, size_t pathLimit) const {
-  if (!(request_.MethodCode & (ZHTTP_METHOD_GET | ZHTTP_METHOD_HEAD)))
+  if (!(request_.MethodCode & (ZHTTP_METHOD_GET | ZHTTP_METHOD_HEAD))) {
     return ZHTTP_STATUS_METHOD_NOT_ALLOWED;
+  }
   // The target has been parsed, so its escapes are sound and only an absolute one has no path.
   size_t size;
   Owned<uint8> decoded(zrtPercentDecodeNew(target.Path.Size ? target.Path : strView("/"), &size));
@@ -81,8 +82,9 @@ bool StaticFiles::serveFromPack(std::string_view path) const {
 bool StaticFiles::sendPacked(std::string_view path) const {
   cstr directory = site_.host->Path;
   Owned<char> name;
-  if (!isBlank(directory))
+  if (!isBlank(directory)) {
     name = concat({pathBelow(cvnAppPath(), directory).value_or(directory), "/", path});
+  }
   const Pack::Entry* entry = name ? findPacked(name.get()) : nullptr;
   if (!entry && Owned<char>(zrtEnvGet("CVN_VFS_DEBUG"))) {
     std::printf("[vfs] miss rel=%.*s hp=%s\n", int(path.size()), path.data(),

@@ -45,7 +45,7 @@ EntryPoints findEntryPoints(TCCState* compiler) {
 
 ScriptRef Script::link(CVN_HostInfo* host, Compiler compiler) {
   TCCState* state = compiler.get();
-  ScriptRef script(new (Heap()) Script(host, std::move(compiler)));
+  ScriptRef script(new (onHeap()) Script(host, std::move(compiler)));
   int size = script ? tcc_relocate(state, nullptr) : -1;
   if (size < 0 || script->image_.allocate(size) != 0 ||
       tcc_relocate(state, script->image_.data()) < 0) {

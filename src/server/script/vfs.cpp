@@ -116,7 +116,7 @@ int mount(cstr path, const void* data, size_t size) {
   if (!zrtMemRangeValid(data, size)) return EINVAL;
   IsolateError isolated;
   string_view content(static_cast<cstr>(data), size);
-  Owned<Mount> mount(new (Heap()) Mount{concat({name.text()}), concat({content}), size});
+  Owned<Mount> mount(new (onHeap()) Mount{concat({name.text()}), concat({content}), size});
   if (!mount || !mount->name || !mount->content) return ENOMEM;
 
   Lock lock(gMutex);

@@ -129,7 +129,7 @@ zcancelwatch* attach(zcancel* token, zcancelproc procedure, ptr data,
     if (!held) return nullptr;
     size_t depth = 0;
     for (; token; token = token->parent) ++depth;
-    watch = new (Heap(depth * sizeof(CancelNode)))
+    watch = new (onHeap(depth * sizeof(CancelNode)))
         zcancelwatch{RefCount(), std::move(held), procedure, data, policy, depth};
     if (!watch || link(watch)) return watch;
     watch->refs.retain();
@@ -146,7 +146,7 @@ uint64 cancelRequestCount() { return gRequestCount; }
 
 using namespace zrt;
 
-zcancel* zrtCancelCreate() { return new (Heap()) zcancel; }
+zcancel* zrtCancelCreate() { return new (onHeap()) zcancel; }
 
 zcancel* zrtCancelChild(zcancel* parent) {
   if (!parent) return zrtCancelCreate();

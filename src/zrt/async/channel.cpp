@@ -173,7 +173,7 @@ bool zrtChannelInitBuffer(zchannel* channel, ptr* ring, size_t capacity) {
 }
 
 zchannel* zrtChannelCreate(size_t capacity) {
-  Owned<zchannel> channel(new (Heap()) zchannel);
+  Owned<zchannel> channel(new (onHeap()) zchannel);
   return channel && zrtChannelInit(channel.get(), capacity) ? channel.release() : nullptr;
 }
 

@@ -169,7 +169,7 @@ CombinatorPtr allocate(Rule rule, zfuture* const* futures, size_t count) {
   if (count == 0 ? rule != Rule::kAll : !futures) return fail(ZERR_ARGUMENT);
   if (count > kMaxSources) return failSizeOverflow();
   size_t extra = count * (sizeof(Slot) + sizeof(zfuture*));
-  CombinatorPtr self(new (Heap(extra)) Combinator{{}, rule, count});
+  CombinatorPtr self(new (onHeap(extra)) Combinator{{}, rule, count});
   if (!self) return nullptr;
   for (size_t i = 0; i < count; ++i) {
     if (!zrtFutureRef(futures[i])) return nullptr;

@@ -57,7 +57,7 @@ zfuture* attach(zfuture* source, const Request& request) {
   FuturePtr held(zrtFutureRef(source));
   FuturePair output;
   if (!held || !output.create()) return nullptr;
-  Owned<Continuation> self(new (Heap())
+  Owned<Continuation> self(new (onHeap())
                                Continuation{request, std::move(held), std::move(output.promise)});
   if (!self) return nullptr;
   if (request.cancelsSource) {

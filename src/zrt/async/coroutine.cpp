@@ -107,7 +107,7 @@ void finishUnstarted(zcoro* coroutine) { finish(coroutine, ZCORO_TERM_CANCELLED)
 using namespace zrt;
 
 zcoro* zrtCoCreate(zcoroproc procedure, ptr data, const zcoroargs* args) {
-  Owned<zcoro> coroutine(new (Heap()) zcoro);
+  Owned<zcoro> coroutine(new (onHeap()) zcoro);
   return coroutine && setUp(coroutine.get(), procedure, data, args) ? coroutine.release() : nullptr;
 }
 
@@ -197,7 +197,7 @@ bool zrtCoCleanupPush(zcocleanup* node, zcocleanupproc procedure, ptr data) {
 }
 
 zcocleanup* zrtCoDefer(zcocleanupproc procedure, ptr data) {
-  Owned<zcocleanup> node(new (Heap()) zcocleanup{});
+  Owned<zcocleanup> node(new (onHeap()) zcocleanup{});
   if (!node || !zrtCoCleanupPush(node.get(), procedure, data)) return nullptr;
   node->Managed = true;
   return node.release();

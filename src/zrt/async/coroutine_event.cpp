@@ -42,7 +42,7 @@ bool zrtCoEventInit(zcoevent* event, bool manualReset, bool signaled) {
 }
 
 zcoevent* zrtCoEventCreate(bool manualReset, bool signaled) {
-  zcoevent* event = new (Heap()) zcoevent;
+  zcoevent* event = new (onHeap()) zcoevent;
   if (event) zrtCoEventInit(event, manualReset, signaled);
   return event;
 }

@@ -182,7 +182,7 @@ void stopAndFree(zexecutor* executor) {
 
 zexecutor* allocate(size_t threads, size_t queueLimit) {
   size_t extra = threads * (sizeof(Worker) + queueLimit * sizeof(zexecutoritem));
-  auto* executor = new (Heap(extra)) zexecutor{{}, queueLimit};
+  auto* executor = new (onHeap(extra)) zexecutor{{}, queueLimit};
   if (!executor) return nullptr;
   auto* workers = reinterpret_cast<Worker*>(executor + 1);
   auto* rings = reinterpret_cast<zexecutoritem*>(workers + threads);

@@ -76,7 +76,7 @@ using namespace zrt;
 zpromise* zrtPromiseCreate(zfuture** out, zcancel* parent) {
   if (!out) return fail(ZERR_ARGUMENT);
   *out = nullptr;
-  Owned<zfuture> future(new (Heap()) zfuture);
+  Owned<zfuture> future(new (onHeap()) zfuture);
   if (!future) return nullptr;
   future->token.reset(zrtCancelChild(parent));
   if (!future->token) return nullptr;

@@ -14,7 +14,7 @@ Scheduled* spawn(zcosched* scheduler, zcoroproc procedure, ptr data, const zcoro
   if (!checkOwn(scheduler)) return nullptr;
   if (scheduler->closed) return fail(ZERR_CLOSED);
   if (!scheduler->timers.reserve(scheduler->aliveCount + 1)) return nullptr;
-  Owned<Scheduled> spawned(new (Heap()) Scheduled{scheduler, detached});
+  Owned<Scheduled> spawned(new (onHeap()) Scheduled{scheduler, detached});
   if (!spawned || !setUp(&spawned->coroutine, procedure, data, args)) return nullptr;
 
   zcoro* coroutine = &spawned->coroutine;
@@ -85,7 +85,7 @@ bool isIdle(zcosched* scheduler) {
 
 bool post(zcosched* scheduler, const Post& given) {
   if (!scheduler || !given.procedure) return fail(ZERR_ARGUMENT);
-  Owned<Post> post(new (Heap()) Post(given));
+  Owned<Post> post(new (onHeap()) Post(given));
   if (!post) return false;
   zerrkind refusal;
   {
@@ -129,7 +129,7 @@ using namespace zrt;
 zcosched* zrtCoSchedCreate() { return zrtCoSchedCreateLimit(0); }
 
 zcosched* zrtCoSchedCreateLimit(size_t limit) {
-  return new (Heap()) zcosched{threadSerial(), limit ? limit : ZRT_CO_SCHED_POST_LIMIT_DEFAULT};
+  return new (onHeap()) zcosched{threadSerial(), limit ? limit : ZRT_CO_SCHED_POST_LIMIT_DEFAULT};
 }
 
 bool zrtCoSchedDestroy(zcosched* scheduler) {

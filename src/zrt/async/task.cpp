@@ -21,7 +21,7 @@ TaskPtr Task::create(const TaskSpec& spec, FuturePtr* future) {
   MutationScope scope;
   FuturePair pair;
   if (!pair.create(spec.args.Cancel)) return nullptr;
-  TaskPtr task(new (Heap()) Task(spec));
+  TaskPtr task(new (onHeap()) Task(spec));
   if (!task) return nullptr;
   task->promise_ = std::move(pair.promise);
   task->token_.reset(zrtPromiseCancelToken(task->promise()));

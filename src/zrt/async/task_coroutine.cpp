@@ -37,7 +37,7 @@ void spawnDelivered(zcosched* scheduler, ptr data) {
 }
 
 bool deliver(zcosched* scheduler, Task* task, size_t stackSize) {
-  Owned<Delivery> delivery(new (Heap()) Delivery{task, stackSize});
+  Owned<Delivery> delivery(new (onHeap()) Delivery{task, stackSize});
   return delivery && zrtCoSchedPost(scheduler, spawnDelivered, delivery.get()) &&
          delivery.release();
 }

@@ -147,7 +147,7 @@ void onItemDone(ptr data) {
 // An item between its two steps. Unless it is tracked, it counts as rejected.
 class Reservation {
  public:
-  explicit Reservation(ztaskgroup* group) : group_(group), item_(new (Heap()) GroupItem{}) {
+  explicit Reservation(ztaskgroup* group) : group_(group), item_(new (onHeap()) GroupItem{}) {
     if (!item_) return;
     item_->group = retain(group);
     zerrkind refusal = reserve();
@@ -222,7 +222,7 @@ using namespace zrt;
 ztaskgroup* zrtTaskGroupCreate(const ztaskgroupconfig* given) {
   const ztaskgroupconfig config = given ? *given : ztaskgroupconfig{};
   if (config.CancelOn > ZRT_TASK_GROUP_CANCEL_ON_STOPPED) return fail(ZERR_ARGUMENT);
-  GroupPtr group(new (Heap()) ztaskgroup{config.Limit, config.CancelOn});
+  GroupPtr group(new (onHeap()) ztaskgroup{config.Limit, config.CancelOn});
   if (!group) return nullptr;
   group->token.reset(zrtCancelChild(config.Cancel));
   if (!group->token || !group->done.create()) return nullptr;

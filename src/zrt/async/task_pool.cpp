@@ -175,7 +175,7 @@ ztaskpool* zrtTaskPoolCreate(const ztaskpoolconfig* given) {
   }
   if (!config.QueueLimit) config.QueueLimit = ZRT_TASK_POOL_QUEUE_LIMIT_DEFAULT;
 
-  Handle<ztaskpool, stopAndFree> pool(new (Heap()) ztaskpool);
+  Handle<ztaskpool, stopAndFree> pool(new (onHeap()) ztaskpool);
   if (!pool) return nullptr;
   pool->stats = {config.Threads, config.QueueLimit};
   if (!pool->workers.start(config.Threads, config.StackSize, work, pool.get())) return nullptr;

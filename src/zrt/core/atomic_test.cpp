@@ -33,8 +33,9 @@ TEST(Atomic, RefusesWrongOrdersAndAddresses) {
     for (int failure = 0; failure < 6; ++failure) {
       ptr seen = pointer.Value;
       if (zrtAtomicPtrCompareExchange(&pointer, &seen, seen, zmemoryorder(i),
-                                      zmemoryorder(failure)))
+                                      zmemoryorder(failure))) {
         accepted += '0' + failure;
+      }
     }
     EXPECT_EQ(accepted, kAccepted[i]);
   }

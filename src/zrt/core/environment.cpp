@@ -57,7 +57,8 @@ size_t readValue(cstr name, char* buffer, size_t capacity) {
 
 // A null value removes the variable.
 bool writeValue(cstr name, cstr value) {
-  Owned<Change> change(new (Heap()) Change{concat({name}), value ? concat({value}) : nullptr}), old;
+  Owned<Change> change(new (onHeap()) Change{concat({name}), value ? concat({value}) : nullptr}),
+      old;
   if (!change || !change->name || (value && !change->value)) return false;
   Lock lock(gMutex);
   old.reset(findChange(name));

@@ -22,11 +22,11 @@ struct HeapPlacement {
   Site site;
 };
 
-// `new (Heap()) T(…)` builds a T on the runtime's heap, or yields null with the MEMORY error set.
+// `new (onHeap()) T(…)` builds a T on the runtime's heap, or yields null with the MEMORY error set.
 // `extra` bytes follow the object.
-constexpr HeapPlacement Heap(size_t extra = 0, Site site = {}) { return {extra, site}; }
+constexpr HeapPlacement onHeap(size_t extra = 0, Site site = {}) { return {extra, site}; }
 
-// The `delete` of `new (Heap())`. Null is ignored.
+// The `delete` of `new (onHeap())`. Null is ignored.
 template <class T>
 void destroy(T* object) {
   if (!object) return;

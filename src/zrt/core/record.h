@@ -50,7 +50,7 @@ constexpr bool isPlacedBehind(size_t header, size_t size, size_t alignment, size
 // Every Create: a record on the heap, set up by its Init.
 template <class Record, class... Parameters, class... Arguments>
 Record* createRecord(bool (*init)(Record*, Parameters...), Arguments... arguments) {
-  Owned<Record> record(new (Heap()) Record);
+  Owned<Record> record(new (onHeap()) Record);
   return record && init(record.get(), arguments...) ? record.release() : nullptr;
 }
 

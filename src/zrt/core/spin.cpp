@@ -39,7 +39,7 @@ bool zrtSpinUnit(zspinlock* lock) {
   return true;
 }
 
-zspinlock* zrtSpinCreate() { return new (Heap()) zspinlock ZRT_SPIN_INIT; }
+zspinlock* zrtSpinCreate() { return new (onHeap()) zspinlock ZRT_SPIN_INIT; }
 
 bool zrtSpinDestroy(zspinlock* lock) {
   if (lock && !zrtSpinUnit(lock)) return false;

@@ -35,7 +35,7 @@ struct SyncObject {
   }
 
   static Record* create(auto... arguments) {
-    Record* record = new (Heap()) Record;
+    Record* record = new (onHeap()) Record;
     if (record) init(record, arguments...);
     return record;
   }

@@ -67,7 +67,7 @@ using namespace zrt;
 
 zthread* zrtThreadCreate(zthreadproc procedure, ptr data, size_t stackSize) {
   if (!procedure) return fail(ZERR_ARGUMENT);
-  Owned<zthread> thread(new (Heap()) zthread{procedure, data});
+  Owned<zthread> thread(new (onHeap()) zthread{procedure, data});
   if (!thread) return nullptr;
   if (int code = platform::startThread(run, thread.get(), stackSize)) {
     return ErrorDomain{"zrt.thread"}.failSystem(1, "create", code, "thread creation failed");

@@ -58,7 +58,7 @@ bool checkOpen(const zthreadkey* key) {
 bool addEntry(zthreadkey* key, ptr value) {
   key->count.retain();
   Handle<zthreadkey, releaseKey> reference(key);
-  Entry* entry = new (Heap()) Entry{tNewest, std::move(reference), value};
+  Entry* entry = new (onHeap()) Entry{tNewest, std::move(reference), value};
   if (entry) tNewest = entry;
   return entry;
 }
@@ -69,7 +69,7 @@ bool addEntry(zthreadkey* key, ptr value) {
 using namespace zrt;
 
 zthreadkey* zrtThreadKeyCreate(zthreadkeyproc destructor) {
-  return new (Heap()) zthreadkey{destructor, RefCount()};
+  return new (onHeap()) zthreadkey{destructor, RefCount()};
 }
 
 bool zrtThreadKeyDestroy(zthreadkey* key) {

@@ -55,8 +55,9 @@ const AesBackend& backendOf(const zaes& key) {
 using namespace zrt;
 
 bool zrtAesInit(zaes* state, const void* key, size_t keySize) {
-  if (!state || !key || (keySize != 16 && keySize != 24 && keySize != 32))
+  if (!state || !key || (keySize != 16 && keySize != 24 && keySize != 32)) {
     return fail(ZERR_ARGUMENT);
+  }
   Secret<zaes> fresh{
       {.Guard = kGuard, .Rounds = uint32(keySize / 4 + 6), .Backend = availableBackends()}};
   std::memcpy(fresh.RoundKey, key, keySize);

@@ -82,8 +82,9 @@ Slices invert(const Slices& a) {
 template <int... Amounts>
 Slices affine(const Slices& a, uint8 constant) {
   Slices result;
-  for (int b = 0; b < 8; b++)
+  for (int b = 0; b < 8; b++) {
     result[b] = (a[(b + 8 - Amounts) % 8] ^ ...) ^ -uint64(constant >> b & 1);
+  }
   return result;
 }
 

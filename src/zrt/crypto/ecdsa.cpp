@@ -62,8 +62,9 @@ template <class Curve>
 class Ecdsa {
  public:
   static bool sign(zcryptohash hash, const void* digest, const void* privateKey, void* signature) {
-    if (zrtCryptoHashSize(hash) == 0 || !digest || !privateKey || !signature)
+    if (zrtCryptoHashSize(hash) == 0 || !digest || !privateKey || !signature) {
       return fail(ZERR_ARGUMENT);
+    }
     if (!hmacOf(hash)) return fail(ZERR_UNSUPPORTED);
     return onWipedStack([&] {
              return signChecked(hash, digest, privateKey, static_cast<bytes>(signature));

@@ -66,8 +66,9 @@ void sign(const zed25519key& key, const Message& message, void* output) {
 // A key of small or mixed order would let one signature fit several messages or keys.
 std::optional<EdwardsPoint> decodeKey(const void* encoded) {
   std::optional<EdwardsPoint> key = EdwardsPoint::decode(encoded);
-  if (!key || key->isIdentity() || !key->times(EdwardsPoint::kOrder).isIdentity())
+  if (!key || key->isIdentity() || !key->times(EdwardsPoint::kOrder).isIdentity()) {
     return std::nullopt;
+  }
   return key;
 }
 

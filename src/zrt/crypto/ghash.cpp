@@ -98,8 +98,9 @@ struct Products {
   Block hash = std::bit_cast<Block>(start);
   Block powers[kLanes + 1];  // By exponent.
   powers[1] = std::bit_cast<Block>(key);
-  for (size_t i = 2; i <= std::min(count, kLanes); i++)
+  for (size_t i = 2; i <= std::min(count, kLanes); i++) {
     powers[i] = multiply(powers[i / 2], powers[i - i / 2]);
+  }
   while (count > 0) {
     const size_t lanes = std::min(count, kLanes);
     Products sum;

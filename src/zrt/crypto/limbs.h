@@ -141,8 +141,9 @@ class Column {
 inline void multiply(Limb* out, const Limb* a, const Limb* b, size_t size) {
   Column column;
   for (size_t i = 0; i < 2 * size; i++) {
-    for (size_t j = i < size ? 0 : i - size + 1; j <= i && j < size; j++)
+    for (size_t j = i < size ? 0 : i - size + 1; j <= i && j < size; j++) {
       column.add(a[j], b[i - j]);
+    }
     out[i] = column.next();
   }
 }
@@ -215,8 +216,9 @@ struct Modulus {
 // The bytes must fit; limbs beyond them become zero.
 inline void fromBigEndian(Limb* out, size_t size, ByteSpan data) {
   std::fill_n(out, size, 0);
-  for (size_t i = 0; i < data.size(); i++)
+  for (size_t i = 0; i < data.size(); i++) {
     out[i / 8] |= Limb{data[data.size() - 1 - i]} << i % 8 * 8;
+  }
 }
 
 // Writes the lowest `count` bytes.

@@ -204,8 +204,9 @@ TEST_P(Nist, VerificationReducesAnXBeyondTheOrder) {
   string r, key(pointSize, 0);
   for (int excess = 1; r.empty(); excess++) {
     BN_add_word(x.get(), 1);
-    if (EC_POINT_set_compressed_coordinates(group.get(), point.get(), x.get(), 0, scratch()))
+    if (EC_POINT_set_compressed_coordinates(group.get(), point.get(), x.get(), 0, scratch())) {
       r = number(excess);
+    }
   }
   EC_POINT_point2oct(group.get(), point.get(), POINT_CONVERSION_UNCOMPRESSED, raw(key), pointSize,
                      scratch());

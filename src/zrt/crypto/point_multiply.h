@@ -16,8 +16,9 @@ class PointMultiples {
   void fill(const Point& point) {
     points_[0] = Point::identity();
     points_[1] = point;
-    for (size_t i = 2; i < 16; i++)
+    for (size_t i = 2; i < 16; i++) {
       points_[i] = i % 2 ? points_[i - 1] + point : points_[i / 2].twice();
+    }
   }
 
   Point operator[](limbs::Limb digit) const {

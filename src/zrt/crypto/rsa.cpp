@@ -207,8 +207,9 @@ RsaResult privateOperation(const zrsaprivatekey& view, const void* input, void* 
   for (int draw = 0; draw < kMaxBlindingDraws; draw++) {
     if (!zrtSecureRandom(r.limb, n.size() * sizeof(limbs::Limb))) return RsaResult::kNoRandom;
     n.enter(r);
-    if (raiseBlinded(n, exponentOf(view.Public), key, c, r, result))
+    if (raiseBlinded(n, exponentOf(view.Public), key, c, r, result)) {
       return store(n, result, output, size);
+    }
     // The key is to blame unless r shares a factor with the modulus, as it may if that has small
     // ones. This r is spent, so it needs no more hiding.
     if (n.isCoprime(r)) return RsaResult::kBadKey;

@@ -28,8 +28,9 @@ bool signBlock(const zrsaprivatekey& key, const RsaBlock& block, void* signature
 
 bool recoverBlock(const zrsapublickey& key, Region signature, RsaBlock& block, cstr operation,
                   cstr badLength, cstr badNumber) {
-  if (signature.size != key.ModulusSize || signature.size > block.size())
+  if (signature.size != key.ModulusSize || signature.size > block.size()) {
     return failSignature(operation, badLength);
+  }
   RsaResult result = rsaPublic(key, signature.data, block.data());
   if (result == RsaResult::kBadKey) return failKey(operation, "the RSA public key is invalid");
   return result == RsaResult::kOk || failSignature(operation, badNumber);

@@ -111,8 +111,9 @@ TEST(Rsa, RawOperationsAgreeWithOpenSsl) {
       expectRawOperationsRight(key, input);
       expectRawOperationsRight(key.withoutPrimes(), input);
     }
-    for (size_t round = rounds(20, 2000); round-- > 0;)
+    for (size_t round = rounds(20, 2000); round-- > 0;) {
       expectRawOperationsRight(key, key.randomInput());
+    }
   }
 }
 

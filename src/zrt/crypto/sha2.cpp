@@ -116,8 +116,9 @@ void compressPortably(Word (&state)[8], cbytes blocks, size_t count) {
 }  // namespace
 
 void compress(zsha256& state, cbytes blocks, size_t count) {
-  if (platform::cpuHas(platform::kCpuSha))
+  if (platform::cpuHas(platform::kCpuSha)) {
     return compressWithInstructions(state.State, blocks, count);
+  }
   compressPortably(state.State, blocks, count);
 }
 

@@ -42,10 +42,12 @@ TEST(Avl, StaysBalancedAndAgreesWithASet) {
     zavliter up, down;
     zrtAVLIterFrom(&tree, &key, comparePlace, nodes, &up);
     zrtAVLIterRFrom(&tree, &key, comparePlace, nodes, &down);
-    for (auto i = model.lower_bound(node); i != model.end(); ++i)
+    for (auto i = model.lower_bound(node); i != model.end(); ++i) {
       ASSERT_EQ(zrtAVLIterNext(&up), *i);
-    for (auto i = model.upper_bound(node); i != model.begin();)
+    }
+    for (auto i = model.upper_bound(node); i != model.begin();) {
       ASSERT_EQ(zrtAVLIterNext(&down), *--i);
+    }
     ASSERT_TRUE(!zrtAVLIterNext(&up) && !zrtAVLIterNext(&down));
 
     if (bool added; random() % 8 < (round / 1000 % 2 ? 7 : 1)) {  // The tree swells and shrinks.
@@ -90,8 +92,9 @@ TEST(AvlTree, StoresItemsAndGuardsThemFromItsCallbacks) {
     EXPECT_FAILS(zrtAVLTreeFind(&tree, item), ZERR_STATE);
     number(drops)++;
   });
-  for (int i = 0; i < 2000; i += 2)
+  for (int i = 0; i < 2000; i += 2) {
     ASSERT_TRUE(isAligned(zrtAVLTreeAdd(&tree, &i, &i, nullptr), 64));
+  }
 
   int even = 10, odd = 11, taken;
   bool added;

@@ -66,8 +66,9 @@ zmapentry* makeEntry(zmap* map, zbytesview key, uint64 hash, zmapinit init, ptr 
 zmapentry* findOrInit(zmap* map, zbytesview key, zmapinit init, ptr data, bool* added) {
   Lookup found = lookUp(map, key);
   zmapentry* entry = found.entry;
-  if (!entry)
+  if (!entry) {
     entry = table::insert(map, [&] { return makeEntry(map, key, found.hash, init, data); });
+  }
   setOptional(added, entry && !found.entry);
   return entry;
 }

@@ -85,8 +85,9 @@ class FullMap : public testing::Test {
     zrtMapInit(&map, sizeof(ptr));
     zrtMapSetDrop(
         &map, [](zbytesview, ptr, ptr drops) { number(drops)++; }, &drops);
-    for (const char& name : std::string_view("abcdefghijkl"))
+    for (const char& name : std::string_view("abcdefghijkl")) {
       zrtMapSetPtr(&map, key({&name, 1}), this);
+    }
   }
   ~FullMap() { zrtMapUnit(&map); }
 

@@ -88,7 +88,7 @@ zdir* zrtDirOpen(cstr path, uint32 flags) {
   if (info.Type != ZFILE_TYPE_DIRECTORY) {
     return kDirectoryErrors.fail(ZERR_TYPE, ZDIR_ERROR_OPEN, "open", "the path is not a directory");
   }
-  Owned<zdir> dir(new (Heap()) zdir{concat({path}), flags});
+  Owned<zdir> dir(new (onHeap()) zdir{concat({path}), flags});
   bool opened = dir && dir->path &&
                 kDirectoryErrors.check(dir->listing.open(path), ZDIR_ERROR_OPEN, "open",
                                        "failed to open the directory iterator");
@@ -164,7 +164,7 @@ bool zrtDirEmpty(cstr path, bool* empty) {
 bool zrtDirRoots(zdirroots* roots) {
   if (!roots) return fail(ZERR_ARGUMENT);
   Owned<char> root = concat({"/"});
-  str* items = root ? new (Heap()) str : nullptr;
+  str* items = root ? new (onHeap()) str : nullptr;
   if (!items) return false;
   items[0] = root.release();
   *roots = {items, 1};

@@ -105,7 +105,7 @@ FilePtr openFile(cstr path, uint32 flags, uint32 mode) {
 }
 
 FilePtr adoptFile(platform::Descriptor descriptor, uint32 flags) {
-  return FilePtr(new (Heap()) zfile{std::move(descriptor), flags});
+  return FilePtr(new (onHeap()) zfile{std::move(descriptor), flags});
 }
 
 }  // namespace zrt

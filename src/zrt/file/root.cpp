@@ -15,7 +15,7 @@ namespace zrt {
 namespace {
 
 zroot* makeRoot(Owned<char> path, platform::Descriptor directory) {
-  return path ? new (Heap()) zroot{std::move(path), std::move(directory)} : nullptr;
+  return path ? new (onHeap()) zroot{std::move(path), std::move(directory)} : nullptr;
 }
 
 FilePtr openInside(zroot* root, cstr path, const zfileoptions& options, uint32 extraFlags) {

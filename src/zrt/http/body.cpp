@@ -67,8 +67,9 @@ State afterExtensionByte(uint32 state, char c) {
 
 Fault takeSizeByte(zhttp1body& body, char c) {
   if (int digit = ascii::hexValue(c); digit >= 0) {
-    if (body.ChunkSize >> 60)
+    if (body.ChunkSize >> 60) {
       return overLimit(ZHTTP1_ERROR_CHUNK_SIZE, "chunk size overflows uint64");
+    }
     body.ChunkSize = body.ChunkSize << 4 | digit;
     body.State = kSize;
   } else if (body.State == kSize && (c == ';' || c == '\r')) {
@@ -85,8 +86,9 @@ Fault takeLineByte(zhttp1body& body, char c) {
   }
   if (body.State <= kSize) return takeSizeByte(body, c);
   body.State = afterExtensionByte(body.State, c);
-  if (body.State == kFailed)
+  if (body.State == kFailed) {
     return malformed(ZHTTP1_ERROR_CHUNK_EXTENSION, "chunk extension is invalid");
+  }
   return {};
 }
 

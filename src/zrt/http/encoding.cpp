@@ -83,8 +83,9 @@ void addToPlan(zhttpcontentencodingplan& plan, const zhttpcontentencodingitem& i
     plan.Flags |= ZHTTP_CONTENT_ENCODING_UNKNOWN;
     ++plan.UnknownCount;
   } else {
-    if (ascii::equalFold(asText(item.Token), kLegacyGzip))
+    if (ascii::equalFold(asText(item.Token), kLegacyGzip)) {
       plan.Flags |= ZHTTP_CONTENT_ENCODING_LEGACY;
+    }
     ++plan.DecoderCount;
   }
 }

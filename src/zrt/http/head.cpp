@@ -20,8 +20,9 @@ bool readVersion(std::string_view text, zhttpversion& version) {
 Fault readRequestLine(std::string_view line, zhttp1head& head) {
   size_t target = line.find(' ') + 1;
   size_t version = target ? line.find(' ', target) + 1 : 0;
-  if (!version)
+  if (!version) {
     return malformed(ZHTTP1_ERROR_START_LINE, "HTTP/1 request line is incomplete", 0, 1);
+  }
   head.Method = {line.data(), target - 1};
   head.Target = {line.data() + target, version - 1 - target};
   head.MethodCode = classifyMethod(asText(head.Method));
@@ -109,8 +110,9 @@ class ControlFields {
     }
     head.ContentLength = contentLength_;
     head.Flags = flags_;
-    if (!(flags_ & ZHTTP1_CONNECTION_CLOSE) && (modern || keepAlive_))
+    if (!(flags_ & ZHTTP1_CONNECTION_CLOSE) && (modern || keepAlive_)) {
       head.Flags |= ZHTTP1_KEEP_ALIVE;
+    }
     if (upgrade_ && protocol_) head.Flags |= ZHTTP1_UPGRADE;
     return {};
   }

@@ -35,8 +35,9 @@ std::string drain(zhttpnext (*next)(zstrview, Position*, Item*), cstr list) {
   Position position{};
   Item item;
   zhttpnext result;
-  while ((result = next(strView(list), &position, &item)) == ZHTTP_NEXT_ITEM)
+  while ((result = next(strView(list), &position, &item)) == ZHTTP_NEXT_ITEM) {
     text += "[" + show(item) + "]";
+  }
   return result == ZHTTP_NEXT_END ? text : text + (takeError(ZERR_VALUE) ? "!" : "?");
 }
 
@@ -96,8 +97,9 @@ TEST(HttpLists, TokensSpreadOverFields) {
   zrtHttpConnectionCursorInit(&cursor);
   zstrview option;
   std::string options;
-  while (zrtHttpConnectionNext(fields, 5, &cursor, &option) == ZHTTP_NEXT_ITEM)
+  while (zrtHttpConnectionNext(fields, 5, &cursor, &option) == ZHTTP_NEXT_ITEM) {
     options += show(option) + ";";
+  }
   EXPECT_EQ(options, "Upgrade;x;keep-alive;");
   EXPECT_EQ(zrtHttpConnectionNext(fields, 4, &cursor, &option), ZHTTP_NEXT_ERROR);
   EXPECT_ERROR(ZERR_ARGUMENT);
@@ -164,8 +166,9 @@ TEST(HttpLists, ParameterValuesAreReadUnescaped) {
   EXPECT_FALSE(zrtHttpParamTokenEqual(&parameter, "X"_v));
   zhttpparamvaluecursor cursor{};
   std::string value;
-  for (uint8 byte; zrtHttpParamValueNext(&parameter, &cursor, &byte) == ZHTTP_NEXT_ITEM;)
+  for (uint8 byte; zrtHttpParamValueNext(&parameter, &cursor, &byte) == ZHTTP_NEXT_ITEM;) {
     value += byte;
+  }
   EXPECT_EQ(value, "xy");
   EXPECT_EQ(zrtHttpParamFind("a=b;k=d;"_v, "a"_v, &parameter), ZHTTP_NEXT_ERROR);
   EXPECT_ERROR(ZERR_VALUE);

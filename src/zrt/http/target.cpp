@@ -74,8 +74,9 @@ bool skipIpLiteral(Unescaper& input) {
   }
   char address[sizeof "ffff:ffff:ffff:ffff:ffff:ffff:255.255.255.255"];
   size_t size = 0;
-  while (!input.empty() && input.peek() != ']' && size < sizeof address)
+  while (!input.empty() && input.peek() != ']' && size < sizeof address) {
     address[size++] = input.take();
+  }
   return isIpv6({address, size});
 }
 

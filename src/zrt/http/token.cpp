@@ -77,8 +77,9 @@ void zrtHttpFieldTokenCursorInit(zhttpfieldtokencursor* cursor) { initRecord(cur
 zhttpnext zrtHttpFieldTokenNext(const zhttpfield* fields, size_t count, zstrview name,
                                 zhttpfieldtokencursor* position, zstrview* token) {
   return iterate({Argument::views(fields, count), name}, position, token, [&](auto& cursor) {
-    if (!isToken(asText(name)) || !bind(cursor, fields, count, name))
+    if (!isToken(asText(name)) || !bind(cursor, fields, count, name)) {
       return failNext(ZERR_ARGUMENT);
+    }
     return advanceValidated(nextToken, {fields, count}, asText(name), cursor, token);
   });
 }

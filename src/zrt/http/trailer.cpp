@@ -50,8 +50,9 @@ bool zrtHttpTrailerNameValid(zstrview name) { return isValid(name) && isTrailerN
 bool zrtHttpTrailerSectionValid(const zhttpfield* trailers, size_t count) {
   if (!checkArguments({Argument::views(trailers, count)})) return false;
   for (const zhttpfield& trailer : Fields(trailers, count)) {
-    if (!isTrailerName(trailer.Name) || !isFieldValue(asText(trailer.Value)))
+    if (!isTrailerName(trailer.Name) || !isFieldValue(asText(trailer.Value))) {
       return fail(ZERR_VALUE);
+    }
   }
   return true;
 }

@@ -26,8 +26,9 @@ Fault scan(std::string_view input, const zhttp1bodylimits& limits, uint64 base, 
       if (input.size() < limits.MaxTrailer) return {};
       return overLimit(ZHTTP1_ERROR_TRAILER_TOO_LARGE, kTooLarge, base);
     }
-    if (line.end >= stop)
+    if (line.end >= stop) {
       return overLimit(ZHTTP1_ERROR_TRAILER_TOO_LARGE, kTooLarge, at(line.end), number);
+    }
     // The LF after a CR is the one byte that may lie beyond the limit.
     if (*line.end == '\r' && line.end + 1 == end) return {};
     if (*line.end == '\n' || line.end[1] != '\n') {

@@ -35,8 +35,9 @@ Fault checkOutput(const Output& output, size_t needed, Arguments views, Fields f
     }
   }
   if (fieldMemory.overlaps(size)) return badArgument("HTTP/1 output size overlaps the field array");
-  if (!output.data)
+  if (!output.data) {
     return output.capacity ? badArgument("HTTP/1 null output has nonzero capacity") : Fault{};
+  }
 
   Argument written(output.data, std::min(output.capacity, needed));
   if (!written.valid() || written.overlaps(size) || fieldMemory.overlaps(written)) {
@@ -59,8 +60,9 @@ bool write(const Output& output, Arguments views, Fields fields, Emit emit,
            cstr ifOverflow = "HTTP/1 output size overflows") {
   Sink counter;
   emit(counter);
-  if (counter.overflowed())
+  if (counter.overflowed()) {
     return report(overLimit(ZHTTP1_ERROR_OUTPUT_SIZE, ifOverflow), output.operation);
+  }
   if (!output.prepare(counter.size(), views, fields)) return false;
   Sink sink(output.data);
   if (output.data) emit(sink);
@@ -156,8 +158,9 @@ bool zrtHttp1ChunkLineWrite(uint64 chunkSize, zstrview extensions, void* data, s
 
 bool zrtHttp1ChunkWrite(zbytesview chunk, void* data, size_t capacity, size_t* size) {
   const Output output{"write-http1-chunk", data, capacity, size};
-  if (!isValid(chunk))
+  if (!isValid(chunk)) {
     return report(badArgument("HTTP/1 chunk data view is invalid"), output.operation);
+  }
   auto emit = [&](Sink& sink) {
     if (chunk.Size == 0) return;
     putChunkLine(sink, chunk.Size);
@@ -170,8 +173,9 @@ bool zrtHttp1ChunkWrite(zbytesview chunk, void* data, size_t capacity, size_t* s
 bool zrtHttp1ChunkEndWrite(const zhttpfield* trailers, size_t count, void* data, size_t capacity,
                            size_t* size) {
   const Output output{"write-http1-chunk-end", data, capacity, size};
-  if (!trailers && count)
+  if (!trailers && count) {
     return report(badArgument("HTTP/1 trailer array is null"), output.operation);
+  }
   if (!zrtHttpTrailerSectionValid(trailers, count)) {
     return report(unwritable(ZHTTP1_ERROR_FORBIDDEN_TRAILER,
                              "HTTP/1 trailer section is invalid or forbidden"),

@@ -31,7 +31,7 @@ namespace {
 Owned<znetaddrlist> newList(size_t capacity) {
   size_t room;
   if (!multiplySizes(capacity, sizeof(znetaddr), &room)) return nullptr;
-  return Owned<znetaddrlist>(new (Heap(room)) znetaddrlist);
+  return Owned<znetaddrlist>(new (onHeap(room)) znetaddrlist);
 }
 
 }  // namespace

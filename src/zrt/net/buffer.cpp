@@ -108,7 +108,7 @@ bool joinPrefix(znetbuf* buffer, size_t size) {
 
 znetbytes* newBytes(size_t size) {
   if (size > SIZE_MAX - sizeof(znetbytes)) return failSizeOverflow();
-  return new (Heap(size)) znetbytes{RefCount(), size};
+  return new (onHeap(size)) znetbytes{RefCount(), size};
 }
 
 }  // namespace zrt

@@ -68,7 +68,7 @@ Failed failConfig(cstr message) {
 
 znetblock* allocateBlock(znetbufpool* pool, znetblock::Kind kind, size_t capacity) {
   if (capacity > kMaxBlockSize) return failSizeOverflow();
-  auto* block = new (Heap(capacity)) znetblock{.pool = pool, .capacity = capacity, .kind = kind};
+  auto* block = new (onHeap(capacity)) znetblock{.pool = pool, .capacity = capacity, .kind = kind};
   if (block) block->data = reinterpret_cast<uint8*>(block + 1);
   return block;
 }
@@ -108,13 +108,13 @@ znetblock* newExternalBlock(znetbufpool* pool, znetblock::Kind kind, const znetr
   if (pool && kind != znetblock::kFile && range.Size > SIZE_MAX - pool->info.LiveBytes) {
     return failSizeOverflow();
   }
-  auto* block = new (Heap()) znetblock{.pool = pool,
-                                       .data = const_cast<uint8*>(range.Data),
-                                       .end = range.Size,
-                                       .capacity = range.Size,
-                                       .release = range.Release,
-                                       .context = range.Context,
-                                       .kind = kind};
+  auto* block = new (onHeap()) znetblock{.pool = pool,
+                                         .data = const_cast<uint8*>(range.Data),
+                                         .end = range.Size,
+                                         .capacity = range.Size,
+                                         .release = range.Release,
+                                         .context = range.Context,
+                                         .kind = kind};
   if (block && pool) {
     pool->info.AllocCount++;
     pool->info.RefCount++;
@@ -143,7 +143,7 @@ void zrtNetBufPoolConfigInit(znetbufpoolconfig* config) {
 
 znetbufpool* zrtNetBufPoolCreate(const znetbufpoolconfig* config) {
   if (!config) config = &kDefaults;
-  return checkPoolConfig(*config) ? new (Heap()) znetbufpool{*config} : nullptr;
+  return checkPoolConfig(*config) ? new (onHeap()) znetbufpool{*config} : nullptr;
 }
 
 bool zrtNetBufPoolDestroy(znetbufpool* pool) {

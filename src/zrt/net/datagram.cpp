@@ -39,8 +39,9 @@ znetresult endOfBatch(znetresult last, size_t done) {
 
 bool checkReceiveBatch(Socket* socket, znetdgramrecv* items, size_t count, NetCall call) {
   if (!checkSocket(socket, call)) return false;
-  if (count > ZNET_DGRAM_BATCH_MAX || (count && !items))
+  if (count > ZNET_DGRAM_BATCH_MAX || (count && !items)) {
     return call.refuse("invalid datagram receive batch");
+  }
   for (const znetdgramrecv& item : std::span(items, count)) {
     if (!checkBuffer(item.Data, item.Capacity, call)) return false;
   }
@@ -52,8 +53,9 @@ bool checkReceiveBatch(Socket* socket, znetdgramrecv* items, size_t count, NetCa
 
 bool checkSendBatch(Socket* socket, const znetdgramsend* items, size_t count, NetCall call) {
   if (!checkDatagramSocket(socket, call, "send-batch requires a datagram socket")) return false;
-  if (count > ZNET_DGRAM_BATCH_MAX || (count && !items))
+  if (count > ZNET_DGRAM_BATCH_MAX || (count && !items)) {
     return call.refuse("invalid datagram send batch");
+  }
   return std::all_of(items, items + count, [&](const znetdgramsend& item) {
     return checkBuffer(item.Data, item.Size, call) &&
            (!item.Remote || checkFamily(socket, item.Remote, call));
@@ -62,8 +64,9 @@ bool checkSendBatch(Socket* socket, const znetdgramsend* items, size_t count, Ne
 
 bool setMembership(Socket* socket, const znetaddr* group, const znetaddr* interface, bool member) {
   NetCall call{ZNET_ERROR_SOCKET_OPTION, member ? "join-multicast" : "leave-multicast"};
-  if (!checkDatagramSocket(socket, call, "multicast membership requires a datagram socket"))
+  if (!checkDatagramSocket(socket, call, "multicast membership requires a datagram socket")) {
     return false;
+  }
   if (!group || group->Family != socket->family || !zrtNetAddrIsMulticast(group) ||
       (interface && interface->Family != socket->family)) {
     return call.refuse("invalid multicast group or interface");
@@ -83,10 +86,12 @@ bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, 
       (source.Family != socket->family || source.Port != 0 || zrtNetAddrIsUnspecified(&source))) {
     return call.refuse("datagram source address, family or port is invalid");
   }
-  if ((flags & ZNET_DGRAM_CONTROL_HOP_LIMIT) && !isByte(control.HopLimit))
+  if ((flags & ZNET_DGRAM_CONTROL_HOP_LIMIT) && !isByte(control.HopLimit)) {
     return call.fail(ZERR_RANGE, "datagram hop limit is out of range");
-  if ((flags & ZNET_DGRAM_CONTROL_TRAFFIC_CLASS) && !isByte(control.TrafficClass))
+  }
+  if ((flags & ZNET_DGRAM_CONTROL_TRAFFIC_CLASS) && !isByte(control.TrafficClass)) {
     return call.fail(ZERR_RANGE, "datagram traffic class is out of range");
+  }
   if (!(flags & ZNET_DGRAM_CONTROL_SEGMENT_SIZE)) return true;
   if (control.SegmentSize > UINT16_MAX || size == 0 || size > control.SegmentSize * kMaxSegments) {
     return call.fail(ZERR_RANGE, "datagram segmentation size or segment count is out of range");
@@ -116,8 +121,9 @@ bool zrtNetSocketDgramMetaSet(znetsocket socket, uint32 wanted) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "set-datagram-metadata"};
   if (!checkDatagramSocket(socket, call, kMetaNeedsDatagrams)) return false;
   if (wanted > kAllMeta) return call.refuse("unknown datagram metadata flag");
-  if (wanted & ~zrtNetSocketDgramMetaAvailable(socket))
+  if (wanted & ~zrtNetSocketDgramMetaAvailable(socket)) {
     return call.fail(ZERR_UNSUPPORTED, "requested datagram metadata is unavailable");
+  }
   for (auto [option, flags] : kMetaOptions) {
     if (!((wanted | socket->metaEnabled) & flags)) continue;
     if (!setNativeOption(socket, option, (wanted & flags) != 0)) return false;
@@ -136,26 +142,30 @@ uint32 zrtNetSocketDgramControlAvailable(znetsocket socket) {
 
 uint32 zrtNetSocketDgramCapabilities(znetsocket socket) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "query-datagram-capabilities"};
-  if (!checkDatagramSocket(socket, call, "datagram capabilities require a datagram socket"))
+  if (!checkDatagramSocket(socket, call, "datagram capabilities require a datagram socket")) {
     return 0;
+  }
   uint32 capabilities = ZNET_DGRAM_CAP_PATH_MTU_MODE | ZNET_DGRAM_CAP_PATH_MTU_QUERY;
   if (offers(socket, SocketOption::kSendSegments)) capabilities |= ZNET_DGRAM_CAP_SEGMENT_SEND;
-  if (offers(socket, SocketOption::kReceiveSegments))
+  if (offers(socket, SocketOption::kReceiveSegments)) {
     capabilities |= ZNET_DGRAM_CAP_SEGMENT_RECEIVE;
+  }
   return capabilities;
 }
 
 znetresult zrtNetSocketRecvBatch(znetsocket socket, znetdgramrecv* items, size_t capacity,
                                  size_t* received) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv-batch"};
-  if (!resetCount(received) || !checkReceiveBatch(socket, items, capacity, call))
+  if (!resetCount(received) || !checkReceiveBatch(socket, items, capacity, call)) {
     return ZNET_RESULT_ERROR;
+  }
   if (!socket->nonBlocking) capacity = std::min<size_t>(capacity, 1);
   for (znetdgramrecv& item : std::span(items, capacity)) {
     item.Result =
         zrtNetSocketRecvMsg(socket, item.Data, item.Capacity, &item.Size, &item.Remote, &item.Meta);
-    if (item.Result != ZNET_RESULT_OK && item.Result != ZNET_RESULT_TRUNCATED)
+    if (item.Result != ZNET_RESULT_OK && item.Result != ZNET_RESULT_TRUNCATED) {
       return endOfBatch(item.Result, *received);
+    }
     ++*received;
   }
   return ZNET_RESULT_OK;
@@ -171,9 +181,10 @@ znetresult zrtNetSocketSendBatch(znetsocket socket, const znetdgramsend* items, 
                             ? zrtNetSocketSendTo(socket, item.Data, item.Size, &size, item.Remote)
                             : zrtNetSocketSend(socket, item.Data, item.Size, &size);
     if (result != ZNET_RESULT_OK) return endOfBatch(result, *sent);
-    if (size != item.Size)
+    if (size != item.Size) {
       return call.fail(ZERR_IO, "datagram batch item was only partially sent")
           .as(ZNET_RESULT_ERROR);
+    }
     ++*sent;
   }
   return ZNET_RESULT_OK;
@@ -210,8 +221,9 @@ bool zrtNetSocketMulticastLoop(znetsocket socket, bool enabled) {
 
 bool zrtNetSocketMulticastHopLimit(znetsocket socket, int limit) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "set-multicast-hop-limit"};
-  if (!checkDatagramSocket(socket, call, "multicast hop limit requires a datagram socket"))
+  if (!checkDatagramSocket(socket, call, "multicast hop limit requires a datagram socket")) {
     return false;
+  }
   if (!isByte(limit)) return call.fail(ZERR_RANGE, "multicast hop limit is out of range");
   return call.check(socket->setOption(SocketOption::kMulticastHopLimit, limit),
                     "setting multicast hop limit failed");
@@ -219,13 +231,15 @@ bool zrtNetSocketMulticastHopLimit(znetsocket socket, int limit) {
 
 bool zrtNetSocketMulticastInterface(znetsocket socket, const znetaddr* interface) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "set-multicast-interface"};
-  if (!checkDatagramSocket(socket, call, "multicast interface requires a datagram socket"))
+  if (!checkDatagramSocket(socket, call, "multicast interface requires a datagram socket")) {
     return false;
+  }
   int value = 0;
   if (interface) {
     if (!checkFamily(socket, interface, call,
-                     "multicast interface family does not match the socket"))
+                     "multicast interface family does not match the socket")) {
       return false;
+    }
     value = interface->Scope;
     if (socket->family == ZNET_FAMILY_IPV4) std::memcpy(&value, interface->Address, sizeof value);
   }

@@ -131,8 +131,9 @@ TEST(Datagram, BatchesCountAPrefix) {
   ASSERT_TRUE(zrtNetSocketSet(socket.get(), ZNET_OPTION_NONBLOCK, 1));
   size_t total = 0;
   while (total < 3 &&
-         zrtNetSocketRecvBatch(socket.get(), in + total, 8 - total, &count) != ZNET_RESULT_ERROR)
+         zrtNetSocketRecvBatch(socket.get(), in + total, 8 - total, &count) != ZNET_RESULT_ERROR) {
     total += count;
+  }
   EXPECT_EQ(in[0].Result, ZNET_RESULT_TRUNCATED);
   EXPECT_EQ(std::string(data[0], in[0].Size), "too ");
   EXPECT_EQ(in[1].Result, ZNET_RESULT_OK);

@@ -79,16 +79,18 @@ znetengine* zrtNetEngineCreate(const znetengineconfig* given) {
   zrtNetBufPoolConfigInit(&pool);
   if (config.BufferPool) pool = *std::exchange(config.BufferPool, nullptr);
   if (!checkPoolConfig(pool)) return nullptr;
-  if (!isValid(config))
+  if (!isValid(config)) {
     return kNetErrors.fail(ZERR_ARGUMENT, ZNET_ERROR_ENGINE_CREATE, "create-engine",
                            "invalid network engine configuration");
-  if (config.Workers == 0)
+  }
+  if (config.Workers == 0) {
     config.Workers = std::min(platform::processorCount(), kMaxDefaultWorkers);
+  }
 
-  Owned<znetengine> engine(new (Heap()) znetengine{config, pool});
+  Owned<znetengine> engine(new (onHeap()) znetengine{config, pool});
   if (!engine) return nullptr;
   for (uint32 index = 0; index < config.Workers; index++) {
-    Owned<znetworker> worker(new (Heap()) znetworker(engine.get(), index));
+    Owned<znetworker> worker(new (onHeap()) znetworker(engine.get(), index));
     if (!worker || !engine->workers.push(std::move(worker))) return nullptr;
   }
   return engine.release();
@@ -124,11 +126,13 @@ bool zrtNetEngineStart(znetengine* engine) {
 bool zrtNetEngineStop(znetengine* engine) {
   constexpr NetCall call{ZNET_ERROR_ENGINE_STOP, "stop-engine"};
   if (!engine) return fail(ZERR_ARGUMENT);
-  if (zrtNetEngineCurrent(engine))
+  if (zrtNetEngineCurrent(engine)) {
     return call.fail(ZERR_STATE, "a network worker cannot stop its own engine");
+  }
   Found found = beginStop(engine, ZNET_ENGINE_STOPPING);
-  if (!found.isSteady() || found.pins)
+  if (!found.isSteady() || found.pins) {
     return call.fail(ZERR_STATE, "network engine is changing state, claimed or has live objects");
+  }
   bool clean = stopWorkers(engine);
   markStopped(engine);
   return clean;
@@ -137,12 +141,14 @@ bool zrtNetEngineStop(znetengine* engine) {
 bool zrtNetEngineDestroy(znetengine* engine) {
   constexpr NetCall call{ZNET_ERROR_ENGINE_STOP, "destroy-engine"};
   if (!engine) return true;
-  if (zrtNetEngineCurrent(engine))
+  if (zrtNetEngineCurrent(engine)) {
     return call.fail(ZERR_STATE, "a network worker cannot destroy its own engine");
+  }
   Found found = beginStop(engine, ZNET_ENGINE_DESTROYING);
   if (found.state == ZNET_ENGINE_DESTROYING) return false;
-  if (!found.isSteady())
+  if (!found.isSteady()) {
     return call.fail(ZERR_STATE, "network engine is changing state or has no creator owner");
+  }
   if (found.pins) return call.fail(ZERR_STATE, "network engine still has live network objects");
   if (!stopWorkers(engine)) {
     markStopped(engine);

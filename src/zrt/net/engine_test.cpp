@@ -166,8 +166,9 @@ void postAgain(znetworker* worker, ptr post) {
 }
 
 void scheduleAgain(znetworker* worker, uint64, znetresult result, ptr) {
-  if (result == ZNET_RESULT_OK)
+  if (result == ZNET_RESULT_OK) {
     zrtNetEngineSchedule(zrtNetWorkerEngine(worker), 0, 1, scheduleAgain, nullptr);
+  }
 }
 
 TEST_F(Engine, EndlessPostsAndTimersStarveNothingAndStillStop) {

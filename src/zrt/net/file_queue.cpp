@@ -40,8 +40,9 @@ void FileQueue::cancel(Operation& operation) {
 void FileQueue::collect() {
   if (!thread_) return;
   Lock lock(mutex_);
-  while (Operation* operation = ended_.popFront())
+  while (Operation* operation = ended_.popFront()) {
     proactor_.complete(*operation, operation->outcome);
+  }
 }
 
 void FileQueue::run() {

@@ -22,8 +22,9 @@ const Backend* findBackend(znetportbackend wanted) {
 
 bool checkWatch(znetport* port, Socket* socket, uint32 events, cstr operation) {
   NetCall call{ZNET_ERROR_PORT_WATCH, operation};
-  if (!port || !socket || events > (ZNET_POLL_READ | ZNET_POLL_WRITE))
+  if (!port || !socket || events > (ZNET_POLL_READ | ZNET_POLL_WRITE)) {
     return call.refuse("invalid network port watch");
+  }
   return port->checkOwner(call) &&
          port->checkCapability(ZNET_PORT_CAP_READINESS, call,
                                "network port backend has no readiness capability");
@@ -46,10 +47,11 @@ Owned<znetport> znetport::create(znetportconfig config, size_t batch) {
   if (config.WatchLimit == 0) config.WatchLimit = kDefaultWatchLimit;
   if (config.OperationLimit == 0) config.OperationLimit = kDefaultOperationLimit;
 
-  Owned<znetport> port(new (Heap()) znetport(*backend, config));
+  Owned<znetport> port(new (onHeap()) znetport(*backend, config));
   if (!port || !port->requests.open() ||
-      !call.check(port->proactor.open(batch), "creating network port failed"))
+      !call.check(port->proactor.open(batch), "creating network port failed")) {
     return nullptr;
+  }
   platform::ignoreBrokenPipes();  // Sending a file has no other way to avoid the signal.
   return port;
 }
@@ -80,8 +82,9 @@ znetresult znetport::wait(std::span<znetportevent> events, zdeadline deadline, s
       return ZNET_RESULT_OK;
     }
     int error = 0;
-    if (proactor.needsPoll())
+    if (proactor.needsPoll()) {
       error = poll(*count || hasUserEvents() ? 0 : zrtDeadlineRemaining(deadline));
+    }
     *count += takeCompletions(events.subspan(*count));
     size_t late = takeUserEvents(events.subspan(*count));
     *count += late;
@@ -113,7 +116,7 @@ bool znetport::signal() {
 }
 
 bool znetport::post(uint64 id, ptr user) {
-  Owned<Post> post(new (Heap()) Post{{}, id, user});
+  Owned<Post> post(new (onHeap()) Post{{}, id, user});
   if (!post) return false;
   {
     Lock lock(mutex_);
@@ -140,8 +143,9 @@ size_t znetport::takeUserEvents(std::span<znetportevent> events) {
     Owned<Post> post(posts_.popFront());
     events[count++] = {.Type = ZNET_PORT_EVENT_USER, .Id = post->id, .User = post->user};
   }
-  if (count < events.size() && std::exchange(wakePending_, false))
+  if (count < events.size() && std::exchange(wakePending_, false)) {
     events[count++] = {.Type = ZNET_PORT_EVENT_WAKE};
+  }
   signalled_ = wakePending_ || !posts_.empty();
   return count;
 }
@@ -211,8 +215,9 @@ bool zrtNetPortWake(znetport* port) {
 znetresult zrtNetPortWait(znetport* port, znetportevent* events, size_t capacity,
                           zdeadline deadline, size_t* count) {
   if (count) *count = 0;
-  if (!port || !events || capacity == 0 || !count)
+  if (!port || !events || capacity == 0 || !count) {
     return kWait.refuse("invalid network port wait").as(ZNET_RESULT_ERROR);
+  }
   return port->checkOwner(kWait) ? port->wait({events, capacity}, deadline, count)
                                  : ZNET_RESULT_ERROR;
 }
@@ -222,8 +227,9 @@ bool zrtNetPortCancel(znetport* port, uint64 id) {
   if (!port || id == 0) return call.refuse("invalid network completion cancellation");
   if (!port->checkOwner(call) ||
       !port->checkCapability(ZNET_PORT_CAP_CANCEL, call,
-                             "network port backend cannot cancel operations"))
+                             "network port backend cannot cancel operations")) {
     return false;
+  }
   Request* request = port->requests.find(id);
   if (!request) return call.fail(ZERR_NOT_FOUND, "network completion operation id was not found");
   if (request->socket) {

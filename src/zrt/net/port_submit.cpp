@@ -118,8 +118,9 @@ struct Submission {
     }
     size_t total = 0;
     for (const Span& span : std::span(spans, count)) {
-      if (!isValidBuffer(span.Data, span.Size))
+      if (!isValidBuffer(span.Data, span.Size)) {
         return call.refuse(kSends ? "invalid network send span" : "invalid network receive span");
+      }
       if ((total += span.Size) > kMaxTransfer) {
         return call.fail(ZERR_RANGE, kSends ? "network send span total is too large"
                                             : "network receive span total is too large");
@@ -132,10 +133,12 @@ struct Submission {
   // The last step that can fail.
   template <class Span = znetspan>
   Request* admit(const Span* spans = nullptr, size_t count = 0) const {
-    if (port->requests.size() >= port->config.OperationLimit)
+    if (port->requests.size() >= port->config.OperationLimit) {
       return call.fail(ZERR_AGAIN, "network completion operation limit reached");
-    if (port->requests.find(id))
+    }
+    if (port->requests.find(id)) {
       return call.fail(ZERR_EXISTS, "network completion operation id is already active");
+    }
     if (socket && !attach()) return nullptr;
     Request* request = port->requests.add(id, count);
     if (!request) return nullptr;
@@ -154,8 +157,10 @@ struct Submission {
   }
 
   bool receive(const znetwspan* spans, size_t count) const {
-    if (!check(type == ZNET_PORT_EVENT_RECV ? kAnySocket : kDatagram) || !checkSpans(spans, count))
+    if (!check(type == ZNET_PORT_EVENT_RECV ? kAnySocket : kDatagram) ||
+        !checkSpans(spans, count)) {
       return false;
+    }
     if (type == ZNET_PORT_EVENT_RECV_MSG && socket->metaEnabled == 0) {
       return call.fail(ZERR_STATE, "datagram metadata is not enabled on the socket");
     }
@@ -166,11 +171,14 @@ struct Submission {
 
   bool send(const znetspan* spans, size_t count, const znetaddr* remote = nullptr,
             const znetdgramcontrol& control = {}) const {
-    if (!check(type == ZNET_PORT_EVENT_SEND ? kAnySocket : kDatagram) || !checkSpans(spans, count))
+    if (!check(type == ZNET_PORT_EVENT_SEND ? kAnySocket : kDatagram) ||
+        !checkSpans(spans, count)) {
       return false;
+    }
     if ((remote || type == ZNET_PORT_EVENT_SEND_TO) &&
-        !checkFamily(socket, remote, call, kDatagramMismatch))
+        !checkFamily(socket, remote, call, kDatagramMismatch)) {
       return false;
+    }
     if (!checkControl(socket, control, totalSize(std::span(spans, count)), call)) return false;
     Request* request = admit(spans, count);
     if (!request) return false;
@@ -183,15 +191,18 @@ struct Submission {
 
   template <class Span>
   bool transferFile(intptr_t file, uint64 offset, Span span, bool* associated) const {
-    if (!port || !isDescriptor(file) || id == 0)
+    if (!port || !isDescriptor(file) || id == 0) {
       return call.refuse("invalid native file completion submission");
+    }
     if (!port->checkOwner(call) ||
         !offers(ZNET_PORT_CAP_FILE_IO, "network port backend has no native file I/O capability") ||
-        !checkSpans(&span, 1))
+        !checkSpans(&span, 1)) {
       return false;
+    }
     if (span.Size == 0) return call.refuse("native file write requires a non-empty buffer");
-    if (offset > INT64_MAX - (span.Size - 1))
+    if (offset > INT64_MAX - (span.Size - 1)) {
       return call.fail(ZERR_RANGE, "native file operation range is too large");
+    }
     Request* request = port->files.start() ? admit(&span, 1) : nullptr;
     if (!request) return false;
     request->file = {static_cast<int>(file), offset};
@@ -219,10 +230,12 @@ bool zrtNetPortConnect(znetport* port, znetsocket socket, const znetaddr* remote
                        ptr user) {
   Submission submission{port, socket, ZNET_PORT_EVENT_CONNECT, id, user};
   if (!submission.check(kStream) ||
-      !checkFamily(socket, remote, submission.call, "network connect address family mismatch"))
+      !checkFamily(socket, remote, submission.call, "network connect address family mismatch")) {
     return false;
-  if (socket->connectPending)
+  }
+  if (socket->connectPending) {
     return submission.call.fail(ZERR_AGAIN, "socket already has an active connect");
+  }
   Request* request = submission.admit();
   if (!request) return false;
   request->address = *remote;
@@ -234,8 +247,9 @@ bool zrtNetPortReadProbe(znetport* port, znetsocket socket, uint64 id, ptr user)
   Submission submission{port, socket, ZNET_PORT_EVENT_READ_PROBE, id, user};
   if (!submission.check(kStream) ||
       !submission.offers(ZNET_PORT_CAP_READ_PROBE,
-                         "network port backend cannot probe stream readability"))
+                         "network port backend cannot probe stream readability")) {
     return false;
+  }
   Request* request = submission.admit();
   if (request) port->proactor.submit(*request, socket, socket->reads, attemptProbe);
   return request;
@@ -245,12 +259,15 @@ bool zrtNetPortSendFileOp(znetport* port, znetsocket socket, intptr_t file, uint
                           size_t size, uint64 id, ptr user) {
   Submission submission{port, socket, ZNET_PORT_EVENT_SEND_FILE, id, user};
   if (!submission.check(kStream) ||
-      !submission.offers(ZNET_PORT_CAP_SEND_FILE, "network port backend cannot send file ranges"))
+      !submission.offers(ZNET_PORT_CAP_SEND_FILE, "network port backend cannot send file ranges")) {
     return false;
-  if (size > kMaxTransfer || offset + size < offset)
+  }
+  if (size > kMaxTransfer || offset + size < offset) {
     return submission.call.fail(ZERR_RANGE, "network file send range is too large");
-  if (!Submission::isDescriptor(file) || size == 0)
+  }
+  if (!Submission::isDescriptor(file) || size == 0) {
     return submission.call.refuse("invalid network file send");
+  }
   Request* request = submission.admit();
   if (!request) return false;
   request->file = {static_cast<int>(file), offset, size};

@@ -165,8 +165,9 @@ TEST_F(Port, ReadsAndWritesFilesAtOffsets) {
   EXPECT_FAILS(zrtNetPortFileRead(port, file.get(), INT64_MAX, data, 2, 4, nullptr, nullptr),
                ZERR_RANGE);
 
-  for (uint64 id = 1; id <= 200; id++)
+  for (uint64 id = 1; id <= 200; id++) {
     ASSERT_TRUE(zrtNetPortFileRead(port, file.get(), 0, data, 1, id, nullptr, nullptr));
+  }
   for (uint64 id = 200; id > 100; id--) ASSERT_TRUE(zrtNetPortCancel(port, id));
   for (size_t count = 0; count < 200;) count += wait(16).size();
   expectQuiet();
@@ -175,8 +176,9 @@ TEST_F(Port, ReadsAndWritesFilesAtOffsets) {
 TEST_F(Port, PostsAndCompletionsTakeTurnsAndWakesMerge) {
   SocketPair pair;
   ASSERT_TRUE(zrtNetPortSend(port, pair.near.get(), "x", 1, 99, nullptr));
-  for (uint64 id = 1; id <= 4096; id++)
+  for (uint64 id = 1; id <= 4096; id++) {
     ASSERT_TRUE(zrtNetPortWake(port) && zrtNetPortPost(port, id, nullptr));
+  }
   EXPECT_FAILS(zrtNetPortPost(port, 0, nullptr), ZERR_AGAIN, "network port post queue is full");
   expectEvent(1);
   expectEvent(99, ZNET_RESULT_OK, 1);
@@ -250,8 +252,9 @@ TEST_F(Port, EverySubmissionHasOneEventOnRandomSchedules) {
   std::vector<SocketPair> pairs(8);
   std::map<uint64, std::unique_ptr<char[]>> inFlight;  // Freed at the event, for the sanitizer.
   auto collect = [&](uint64 timeout) {
-    for (const znetportevent& event : wait(1 + random() % 8, timeout))
+    for (const znetportevent& event : wait(1 + random() % 8, timeout)) {
       ASSERT_EQ(inFlight.erase(event.Id), 1u);
+    }
   };
   for (uint64 id = 1, end = rounds(20000, 1000000); id < end; id++) {
     SocketPair& pair = pairs[random() % pairs.size()];

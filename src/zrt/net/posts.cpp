@@ -33,8 +33,9 @@ bool submit(znetworker* worker, EmbeddedPost* post, znettaskproc procedure, ptr 
   if (post->guard != EmbeddedPost::kGuard) return fail(ZERR_STATE);
   if (!worker->isRunning()) return kPostWorker.fail(ZERR_CLOSED, "network worker is not running");
   if (!admitted) return kPostWorker.fail(ZERR_CLOSED, "network worker is not accepting posts");
-  if (post->busy.exchange(true))
+  if (post->busy.exchange(true)) {
     return kPostWorker.fail(ZERR_STATE, "embedded network Post is already pending");
+  }
   post->procedure = procedure;
   post->data = data;
   if (worker->post(post->node, EmbeddedPost::run, post)) return true;
@@ -78,8 +79,9 @@ bool zrtNetPostPending(const znetpost* storage) {
 }
 
 bool zrtNetPost(znetworker* worker, znetpost* storage, znettaskproc procedure, ptr data) {
-  if (!worker || !zrtMemRangeValid(storage, sizeof *storage) || !procedure)
+  if (!worker || !zrtMemRangeValid(storage, sizeof *storage) || !procedure) {
     return fail(ZERR_ARGUMENT);
+  }
   Gate::Pass pass = worker->admit();
   auto* post = reinterpret_cast<EmbeddedPost*>(storage);
   return countPost(worker, submit(worker, post, procedure, data, pass || worker->isCurrent()));

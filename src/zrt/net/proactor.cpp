@@ -105,8 +105,9 @@ int Proactor::attach(Socket* socket) {
   if (socket->proactor) return 0;
   size_t descriptor = socket->descriptor.get();
   IsolateError isolated;
-  if (descriptor >= sockets_.size() && !sockets_.resize(descriptor + 1))
+  if (descriptor >= sockets_.size() && !sockets_.resize(descriptor + 1)) {
     return platform::kOutOfMemory;
+  }
   if (int error = poller_.add(descriptor)) return error;
   sockets_[descriptor] = socket;
   socket->proactor = this;

@@ -22,7 +22,7 @@ Request* RequestTable::add(uint64 id, size_t spanCount) {
     request = new (std::exchange(spares_, spares_->nextInIndex)) Request{};
     spareCount_--;
   } else {
-    request = new (Heap(std::max(spanCount, kUsualSpans) * sizeof(znetspan))) Request{};
+    request = new (onHeap(std::max(spanCount, kUsualSpans) * sizeof(znetspan))) Request{};
     if (!request) return nullptr;
   }
   request->id = id;

@@ -26,7 +26,7 @@ class WithoutBlocking {
 
 Socket* newSocket(platform::Descriptor descriptor, znetfamily family, znetsockettype type,
                   bool nonBlocking) {
-  return new (Heap()) Socket{std::move(descriptor), family, type, nonBlocking};
+  return new (onHeap()) Socket{std::move(descriptor), family, type, nonBlocking};
 }
 
 Outcome acceptClient(const Socket* listener, znetsocket* client, znetaddr* remote) {
@@ -150,8 +150,9 @@ bool zrtNetSocketBind(znetsocket socket, const znetaddr* address) {
 bool zrtNetSocketListen(znetsocket socket, int backlog) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_LISTEN, "listen"};
   if (!checkSocket(socket, call)) return false;
-  if (!socket->isStream() || backlog <= 0)
+  if (!socket->isStream() || backlog <= 0) {
     return call.refuse("listen requires a stream socket and positive backlog");
+  }
   return call.check(platform::listenOnSocket(socket->descriptor.get(), backlog),
                     "listening on socket failed");
 }
@@ -160,8 +161,9 @@ znetresult zrtNetSocketAccept(znetsocket socket, znetsocket* client, znetaddr* r
   constexpr NetCall call{ZNET_ERROR_SOCKET_ACCEPT, "accept"};
   if (!client) return fail(ZERR_ARGUMENT).as(ZNET_RESULT_ERROR);
   if (!checkSocket(socket, call)) return ZNET_RESULT_ERROR;
-  if (!socket->isStream())
+  if (!socket->isStream()) {
     return call.refuse("accept requires a stream socket").as(ZNET_RESULT_ERROR);
+  }
   return report(acceptClient(socket, client, remote), call, "accepting socket failed");
 }
 
@@ -175,8 +177,9 @@ znetresult zrtNetSocketConnect(znetsocket socket, const znetaddr* remote) {
 znetresult zrtNetSocketFinishConnect(znetsocket socket) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_CONNECT, "finish-connect"};
   if (!checkSocket(socket, call)) return ZNET_RESULT_ERROR;
-  if (!socket->connectPending)
+  if (!socket->connectPending) {
     return call.refuse("socket has no pending connection").as(ZNET_RESULT_ERROR);
+  }
   int outcome;
   if (int error = platform::queryConnect(socket->descriptor.get(), &outcome)) {
     return report(noteConnect(socket, error), call, "querying socket connection failed");

@@ -50,8 +50,9 @@ bool meets(const Socket* socket, Need need) {
 
 const Option* findOption(const Socket* socket, znetoption name, NetCall call) {
   if (!checkSocket(socket, call)) return nullptr;
-  if (name < ZNET_OPTION_NONBLOCK || name > ZNET_OPTION_ERROR)
+  if (name < ZNET_OPTION_NONBLOCK || name > ZNET_OPTION_ERROR) {
     return call.refuse("unknown socket option");
+  }
   const Option* option = &kOptions[name - 1];
   if (!meets(socket, option->need)) return call.refuse(option->unmet);
   if (name == ZNET_OPTION_DGRAM_ERRORS) {
@@ -77,8 +78,9 @@ bool zrtNetSocketSet(znetsocket socket, znetoption name, int64 value) {
   if (option->value == kSwitch) value = value != 0;
   switch (name) {
     case ZNET_OPTION_NONBLOCK:
-      if (int error = platform::setNonBlocking(socket->descriptor.get(), value))
+      if (int error = platform::setNonBlocking(socket->descriptor.get(), value)) {
         return kSet.failSystem(error, "setting nonblocking mode failed");
+      }
       socket->nonBlocking = value;
       return true;
     case ZNET_OPTION_EXCLUSIVE_ADDRESS:
@@ -92,8 +94,9 @@ bool zrtNetSocketSet(znetsocket socket, znetoption name, int64 value) {
       return kSet.check(socket->setOption(kLinger, value < 0 ? -1 : value),
                         "setting linger failed");
     case ZNET_OPTION_PATH_MTU_MODE:
-      if (value < ZNET_PMTU_SYSTEM || value > ZNET_PMTU_PROBE)
+      if (value < ZNET_PMTU_SYSTEM || value > ZNET_PMTU_PROBE) {
         return kSet.refuse("invalid path MTU mode");
+      }
       break;
     case ZNET_OPTION_PATH_MTU:
       return kSet.refuse("path MTU is a read-only option");
@@ -102,8 +105,9 @@ bool zrtNetSocketSet(znetsocket socket, znetoption name, int64 value) {
     default:
       break;
   }
-  if (!std::in_range<int32>(value))
+  if (!std::in_range<int32>(value)) {
     return kSet.fail(ZERR_RANGE, "socket option value is out of range");
+  }
   return setNativeOption(socket, option->native, value);
 }
 

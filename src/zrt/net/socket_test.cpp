@@ -118,8 +118,9 @@ TEST(Socket, Refusals) {
       {ZNET_OPTION_RECEIVE_BUFFER, 1LL << 31, ZERR_RANGE, "socket option value is out of range"},
       {ZNET_OPTION_PATH_MTU_MODE, -1, ZERR_ARGUMENT, "invalid path MTU mode"},
       {ZNET_OPTION_ERROR, 0, ZERR_ARGUMENT, "socket error is a read-only option"}};
-  for (auto [option, value, kind, message] : options)
+  for (auto [option, value, kind, message] : options) {
     EXPECT_FAILS(zrtNetSocketSet(socket, znetoption(option), value), kind, message);
+  }
 
   znetaddr v6 = ipAddress("::1");
   EXPECT_FAILS(zrtNetSocketBind(socket, &v6), ZERR_ARGUMENT, "socket address family mismatch");

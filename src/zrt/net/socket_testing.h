@@ -69,8 +69,9 @@ inline void sendText(const SocketPtr& socket, std::string_view text) {
 inline std::string receiveAll(const SocketPtr& socket) {
   std::string text;
   char piece[65536];
-  for (size_t size; zrtNetSocketRecv(socket.get(), piece, sizeof piece, &size) == ZNET_RESULT_OK;)
+  for (size_t size; zrtNetSocketRecv(socket.get(), piece, sizeof piece, &size) == ZNET_RESULT_OK;) {
     text.append(piece, size);
+  }
   return text;
 }
 

@@ -27,12 +27,14 @@ Outcome sendOnce(const Socket* socket, std::span<const znetspan> spans, Blocking
 
 template <class Span>
 bool checkVector(const Span* spans, size_t count, NetCall call) {
-  if (count > ZNET_DGRAM_BATCH_MAX || (count && !spans))
+  if (count > ZNET_DGRAM_BATCH_MAX || (count && !spans)) {
     return call.refuse("invalid socket vector");
+  }
   size_t total = 0;
   for (const Span& span : std::span(spans, count)) {
-    if (!isValidBuffer(span.Data, span.Size))
+    if (!isValidBuffer(span.Data, span.Size)) {
       return call.fail(ZERR_RANGE, "socket vector size is out of range");
+    }
     total += span.Size;
   }
   return total <= kMaxTransfer || call.fail(ZERR_RANGE, "socket vector total is out of range");
@@ -71,8 +73,9 @@ using namespace zrt;
 
 Outcome Socket::receive(std::span<const znetwspan> spans, znetaddr* remote, znetdgrammeta* meta) {
   Outcome outcome = reads.note(receiveOnce(this, spans, Blocking::kNever, remote, meta));
-  if (isStream() && shortReadDrains && outcome.bytes != 0 && outcome.bytes < totalSize(spans))
+  if (isStream() && shortReadDrains && outcome.bytes != 0 && outcome.bytes < totalSize(spans)) {
     reads.ready = false;
+  }
   return outcome;
 }
 
@@ -104,8 +107,9 @@ znetresult zrtNetSocketRecvFrom(znetsocket socket, void* data, size_t size, size
                                 znetaddr* remote) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv-from"};
   if (!begin(socket, data, size, received, call) ||
-      !checkDatagramSocket(socket, call, "recv-from requires a datagram socket"))
+      !checkDatagramSocket(socket, call, "recv-from requires a datagram socket")) {
     return ZNET_RESULT_ERROR;
+  }
   znetwspan span{static_cast<bytes>(data), size};
   return receive(socket, {&span, 1}, received, call, remote);
 }
@@ -114,8 +118,9 @@ znetresult zrtNetSocketRecvFromVec(znetsocket socket, znetwspan* spans, size_t c
                                    size_t* received, znetaddr* remote) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv-from-vec"};
   if (!beginVector(socket, spans, count, received, call) ||
-      !checkDatagramSocket(socket, call, "recv-from-vec requires a datagram socket"))
+      !checkDatagramSocket(socket, call, "recv-from-vec requires a datagram socket")) {
     return ZNET_RESULT_ERROR;
+  }
   return receive(socket, {spans, count}, received, call, remote);
 }
 
@@ -131,8 +136,9 @@ znetresult zrtNetSocketRecvMsgVec(znetsocket socket, znetwspan* spans, size_t co
   if (!resetCount(received) || !meta) return fail(ZERR_ARGUMENT).as(ZNET_RESULT_ERROR);
   *meta = {};
   if (!beginVector(socket, spans, count, received, call) ||
-      !checkDatagramSocket(socket, call, "recv-message requires a datagram socket"))
+      !checkDatagramSocket(socket, call, "recv-message requires a datagram socket")) {
     return ZNET_RESULT_ERROR;
+  }
   return receive(socket, {spans, count}, received, call, remote, meta);
 }
 
@@ -155,8 +161,9 @@ znetresult zrtNetSocketSendTo(znetsocket socket, const void* data, size_t size, 
   constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send-to"};
   if (!begin(socket, data, size, sent, call) ||
       !checkDatagramSocket(socket, call, "send-to requires a datagram socket") ||
-      !checkFamily(socket, remote, call))
+      !checkFamily(socket, remote, call)) {
     return ZNET_RESULT_ERROR;
+  }
   znetspan span{static_cast<cbytes>(data), size};
   return send(socket, {&span, 1}, sent, call, remote);
 }
@@ -166,8 +173,9 @@ znetresult zrtNetSocketSendToVec(znetsocket socket, const znetspan* spans, size_
   constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send-to-vec"};
   if (!beginVector(socket, spans, count, sent, call) ||
       !checkDatagramSocket(socket, call, "send-to-vec requires a datagram socket") ||
-      !checkFamily(socket, remote, call))
+      !checkFamily(socket, remote, call)) {
     return ZNET_RESULT_ERROR;
+  }
   return send(socket, {spans, count}, sent, call, remote);
 }
 
@@ -182,14 +190,16 @@ znetresult zrtNetSocketSendMsgVec(znetsocket socket, const znetspan* spans, size
                                   const znetdgramcontrol* control) {
   constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send-message"};
   if (!beginVector(socket, spans, count, sent, call) ||
-      !checkDatagramSocket(socket, call, "send-message requires a datagram socket"))
+      !checkDatagramSocket(socket, call, "send-message requires a datagram socket")) {
     return ZNET_RESULT_ERROR;
+  }
   if (!control || control->Flags == 0) {
     return remote ? zrtNetSocketSendToVec(socket, spans, count, sent, remote)
                   : zrtNetSocketSendVec(socket, spans, count, sent);
   }
   if ((remote && !checkFamily(socket, remote, call)) ||
-      !checkControl(socket, *control, totalSize(std::span(spans, count)), call))
+      !checkControl(socket, *control, totalSize(std::span(spans, count)), call)) {
     return ZNET_RESULT_ERROR;
+  }
   return send(socket, {spans, count}, sent, call, remote, control);
 }

@@ -26,8 +26,9 @@ znetworker::Counter counterFor(znetresult result) {
 
 uint64 znetworker::nextTimerId() {
   uint64 serial = engine->timerCounter.fetch_add(1, std::memory_order_relaxed);
-  if (serial < UINT64_MAX / engine->workers.size())
+  if (serial < UINT64_MAX / engine->workers.size()) {
     return serial * engine->workers.size() + index + 1;
+  }
   return kSchedule.fail(ZERR_RANGE, "network timer identifier space exhausted").as(0);
 }
 

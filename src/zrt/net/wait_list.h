@@ -27,7 +27,7 @@ class WaitList {
   Owned<Waiter> prepare(const Wish& wish, FuturePtr* future) {
     FuturePair pair;
     if (!pair.create()) return nullptr;
-    Owned<Waiter> waiter(new (Heap()) Waiter{this, wish, std::move(pair.promise)});
+    Owned<Waiter> waiter(new (onHeap()) Waiter{this, wish, std::move(pair.promise)});
     if (!waiter) return nullptr;
     waiter->watch.reset(zrtCancelWatch(producerToken(waiter->promise.get()), cancel, waiter.get()));
     if (!waiter->watch) return nullptr;

@@ -19,7 +19,7 @@ class WorkerObject {
   template <class T, class... Arguments>
   static T* create(znetworker* worker, Arguments&&... arguments) {
     if (!zrtNetEnginePin(worker->engine)) return nullptr;
-    T* object = new (Heap()) T(worker, std::forward<Arguments>(arguments)...);
+    T* object = new (onHeap()) T(worker, std::forward<Arguments>(arguments)...);
     if (!object) zrtNetEngineUnpin(worker->engine);
     return object;
   }

@@ -55,8 +55,9 @@ std::optional<Dialect> dialectOf(const zbase64config* config, uint32 allowed, cs
     return refuse("invalid Base64 configuration flags");
   }
   if (!symbols) return Dialect{flags & ZBASE64_URL ? kUrl : kStandard, flags};
-  if (flags & ZBASE64_URL)
+  if (flags & ZBASE64_URL) {
     return refuse("a custom Base64 alphabet cannot be combined with URL mode");
+  }
   Alphabet alphabet(symbols);
   if (cstr mistake = alphabet.mistake()) return refuse(mistake);
   return Dialect{alphabet, flags};
@@ -85,8 +86,9 @@ ResultOf<Output> encode(zbytesview data, const zbase64config* config, Output out
       encodeGroup(dialect->alphabet, data.Data + 3 * groups, rest, out + 4 * groups);
       std::fill(out + 4 * groups + rest + 1, out + 4 * groups + tail, '=');
     }
-    for (size_t i = groups; i-- > 0;)
+    for (size_t i = groups; i-- > 0;) {
       encodeGroup(dialect->alphabet, data.Data + 3 * i, 3, out + 4 * i);
+    }
   });
 }
 

@@ -132,8 +132,9 @@ bool zrtBufferWrite(zbuffer* buffer, size_t offset, zbytesview data) {
   if (data.Size == 0) return true;
   zarray before = arrayOf(*buffer);
   bool own = storageOf(*buffer).overlaps(data);
-  if (!isValid(data) || (own && !isLiveRange(&before, data.Data, data.Size)))
+  if (!isValid(data) || (own && !isLiveRange(&before, data.Data, data.Size))) {
     return fail(ZERR_ARGUMENT);
+  }
   size_t end, ownOffset = own ? data.Data - buffer->Data : 0;
   if (!addSizes(offset, data.Size, &end) || !reserveArray(AsArray(buffer), end)) return false;
 

@@ -29,8 +29,9 @@ TEST(Console, LinesStayWholeAndInOrderOnASlowPipe) {
   std::string received;
   std::jthread reader([&] {
     char piece[999];
-    for (ssize_t size; (size = read(ends[0], piece, sizeof piece)) > 0;)
+    for (ssize_t size; (size = read(ends[0], piece, sizeof piece)) > 0;) {
       received.append(piece, size);
+    }
     close(ends[0]);
   });
   const std::string first(300000, 'a'), second(300000, '\xff');

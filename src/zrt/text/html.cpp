@@ -34,8 +34,9 @@ Failed refuse(zhtmlerror code, cstr message) {
 template <class Output>
 ResultOf<Output> escape(zstrview text, zhtmlescapemode mode, Output output) {
   if (!output.accepts(text)) return fail(ZERR_ARGUMENT);
-  if (mode != ZHTML_ESCAPE_TEXT && mode != ZHTML_ESCAPE_ATTRIBUTE)
+  if (mode != ZHTML_ESCAPE_TEXT && mode != ZHTML_ESCAPE_ATTRIBUTE) {
     return refuse(ZHTML_ERROR_MODE, "invalid HTML escape mode");
+  }
   if (text.Size >= SIZE_MAX / 6) return failSizeOverflow();
   if (!isUtf8(asText(text))) return refuse(ZHTML_ERROR_UTF8, "HTML text is not valid UTF-8");
   size_t length = 0;

@@ -84,7 +84,7 @@ namespace {
 
 zlinereader* create(zreader* reader, size_t maxLine, bool ownsReader) {
   if (!reader || maxLine == 0 || maxLine > SIZE_MAX - 2) return fail(ZERR_ARGUMENT);
-  return new (Heap()) zlinereader(reader, maxLine, ownsReader);
+  return new (onHeap()) zlinereader(reader, maxLine, ownsReader);
 }
 
 }  // namespace

@@ -80,8 +80,9 @@ class Numeral {
 
   cstr write(double value, const Format& format) {
     char type = format.type ? format.type : format.hasPrecision ? 'f' : 0;
-    if (type && string_view("fFeEgG%").find(type) == ZRT_NPOS)
+    if (type && string_view("fFeEgG%").find(type) == ZRT_NPOS) {
       return "invalid floating-point format type";
+    }
     negative = std::signbit(value) && !std::isnan(value);
     double magnitude = std::fabs(value);
     if (!type || !std::isfinite(value)) {
@@ -126,8 +127,9 @@ class Numeral {
     print(magnitude, std::chars_format::scientific, fraction);
     char* sign = std::find(text_, end_, 'e') + 1;
     std::from_chars(sign + (*sign == '+'), end_, exponent);
-    if (exponent >= -4 && exponent <= fraction)
+    if (exponent >= -4 && exponent <= fraction) {
       print(magnitude, std::chars_format::fixed, fraction - exponent);
+    }
   }
 
   // Moves the point instead of multiplying, which would round twice.
@@ -199,8 +201,9 @@ ResultOf<Output> formatNumber(auto value, zstrview text, Output output) {
   Numeral numeral;
   cstr mistake = format.read(asText(text));
   if (!mistake) mistake = numeral.write(value, format);
-  if (mistake)
+  if (mistake) {
     return kNumberErrors.fail(ZERR_VALUE, ZNUMBER_ERROR_FORMAT, operationFor(value), mistake);
+  }
   return layOut(numeral, format, operationFor(value), output);
 }
 

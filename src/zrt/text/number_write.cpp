@@ -42,8 +42,9 @@ char* putFinite(char* out, double magnitude, bool compact) {
 }
 
 cstr integerMistake(uint32 base, uint32 flags) {
-  if (flags & ~(ZNUMBER_UPPER | ZNUMBER_PREFIX | ZNUMBER_PLUS))
+  if (flags & ~(ZNUMBER_UPPER | ZNUMBER_PREFIX | ZNUMBER_PLUS)) {
     return "invalid integer write flags";
+  }
   if (base < 2 || base > 36) return "integer output base must be between 2 and 36";
   if ((flags & ZNUMBER_PREFIX) && !prefixLetter(base)) {
     return "integer prefix is only defined for base 2, 8 or 16";

@@ -91,8 +91,9 @@ bool zrtPercentMapInit(zpercentmap* map, zstrview safe, bool includeUnreserved) 
 bool zrtPercentMeasure(const void* data, size_t size, const zpercentmap* map, bool spaceAsPlus,
                        size_t* outSize) {
   zbytesview input = inputOf(data, size);
-  if (!isValid(input) || !map || !isOutput(outSize, input, Region::of(map)))
+  if (!isValid(input) || !map || !isOutput(outSize, input, Region::of(map))) {
     return fail(ZERR_ARGUMENT);
+  }
   if (size >= SIZE_MAX / 3) return failSizeOverflow();
   Encoder encoder{*map, spaceAsPlus};
   size_t length = 0;

@@ -42,13 +42,15 @@ constexpr Operation kSize{ZIO_ERROR_SIZE,
 // The procedure starts without a current error, so that its own can't be mistaken for an older one.
 bool call(auto* stream, const Operation& operation, auto procedure, auto... arguments) {
   auto [failed, unsupported] = operation.messages(stream);
-  if (!procedure)
+  if (!procedure) {
     return kIoErrors.fail(ZERR_UNSUPPORTED, operation.code, operation.name, unsupported);
+  }
   FreshError fresh;
   bool succeeded = procedure(stream->Context, arguments...);
   if (succeeded && fresh.raised()) zrtClearError();
-  if (!succeeded && !fresh.raised())
+  if (!succeeded && !fresh.raised()) {
     kIoErrors.fail(ZERR_IO, operation.code, operation.name, failed);
+  }
   return succeeded;
 }
 
@@ -63,8 +65,9 @@ bool begin(auto* stream, auto* result, Region other = {}) {
 template <class Stream>
 bool seek(Stream* stream, int64 offset, zseek origin, uint64* position) {
   if (!begin(stream, position)) return false;
-  if (origin != ZSEEK_START && origin != ZSEEK_CURRENT && origin != ZSEEK_END)
+  if (origin != ZSEEK_START && origin != ZSEEK_CURRENT && origin != ZSEEK_END) {
     return fail(ZERR_ARGUMENT);
+  }
   uint64 reached = 0;
   if (!call(stream, kSeek, stream->Ops.Seek, offset, origin, &reached)) return false;
   setOptional(position, reached);
@@ -74,8 +77,9 @@ bool seek(Stream* stream, int64 offset, zseek origin, uint64* position) {
 bool query(auto* stream, const Operation& operation, auto procedure, uint64* answer) {
   if (!answer) return fail(ZERR_ARGUMENT);
   uint64 value = 0;
-  if (!begin(stream, answer) || !call(stream, operation, stream->Ops.*procedure, &value))
+  if (!begin(stream, answer) || !call(stream, operation, stream->Ops.*procedure, &value)) {
     return false;
+  }
   *answer = value;
   return true;
 }
@@ -103,8 +107,9 @@ bool copy(zreader* reader, zwriter* writer, uint64 limit, uint64* copied, auto f
   Defer report([&] { setOptional(copied, total); });
   while (total < limit) {
     size_t count, written;
-    if (!zrtReaderRead(reader, chunk, std::min<uint64>(sizeof chunk, limit - total), &count))
+    if (!zrtReaderRead(reader, chunk, std::min<uint64>(sizeof chunk, limit - total), &count)) {
       return false;
+    }
     if (count == 0) break;
     bool whole = zrtWriterWriteFull(writer, chunk, count, &written);
     total += written;
@@ -117,12 +122,12 @@ bool copy(zreader* reader, zwriter* writer, uint64 limit, uint64* copied, auto f
 
 zreader* zrtReaderCreate(const zreaderops* ops, ptr context) {
   if (!ops || !ops->Read) return fail(ZERR_ARGUMENT);
-  return new (Heap()) zreader{*ops, context};
+  return new (onHeap()) zreader{*ops, context};
 }
 
 zwriter* zrtWriterCreate(const zwriterops* ops, ptr context) {
   if (!ops || !ops->Write) return fail(ZERR_ARGUMENT);
-  return new (Heap()) zwriter{*ops, context};
+  return new (onHeap()) zwriter{*ops, context};
 }
 
 bool zrtReaderDestroy(zreader* reader) { return close(reader); }
@@ -145,8 +150,9 @@ bool zrtReaderRead(zreader* reader, ptr buffer, size_t request, size_t* read) {
 bool zrtReaderReadFull(zreader* reader, ptr buffer, size_t request, size_t* read) {
   if (!begin(reader, read, {buffer, request})) return false;
   for (size_t total = 0, count; total < request; setOptional(read, total += count)) {
-    if (!zrtReaderRead(reader, static_cast<bytes>(buffer) + total, request - total, &count))
+    if (!zrtReaderRead(reader, static_cast<bytes>(buffer) + total, request - total, &count)) {
       return false;
+    }
     if (count == 0) {
       return kIoErrors.fail(ZERR_IO, ZIO_ERROR_EOF, "read-full",
                             "reader reached EOF before filling the output");
@@ -194,8 +200,9 @@ bool zrtWriterWrite(zwriter* writer, const void* buffer, size_t request, size_t*
 bool zrtWriterWriteFull(zwriter* writer, const void* buffer, size_t request, size_t* written) {
   if (!begin(writer, written, {buffer, request})) return false;
   for (size_t total = 0, count; total < request; setOptional(written, total += count)) {
-    if (!zrtWriterWrite(writer, static_cast<cbytes>(buffer) + total, request - total, &count))
+    if (!zrtWriterWrite(writer, static_cast<cbytes>(buffer) + total, request - total, &count)) {
       return false;
+    }
   }
   return true;
 }

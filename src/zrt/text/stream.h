@@ -27,7 +27,7 @@ Stream* createStream(const decltype(Stream::Ops)& ops, const State& state, Site 
     Stream stream;
     State state;
   };
-  Block* block = new (Heap(0, site)) Block{{ops, nullptr}, state};
+  Block* block = new (onHeap(0, site)) Block{{ops, nullptr}, state};
   if (!block) return nullptr;
   block->stream.Context = &block->state;
   return &block->stream;

@@ -158,8 +158,9 @@ void formats(const Input& input) {
   double real = std::bit_cast<double>(bits);
   char ours[2000], theirs[sizeof ours];
   size_t size;
-  if (zrtIntFormatTo(bits, input.tail, ours, sizeof ours, &size))
+  if (zrtIntFormatTo(bits, input.tail, ours, sizeof ours, &size)) {
     require(std::strlen(ours) == size);
+  }
   if (!zrtNumFormatTo(real, input.tail, ours, sizeof ours, &size)) return;
   require(std::strlen(ours) == size);
 

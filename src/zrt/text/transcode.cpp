@@ -211,8 +211,9 @@ bytes zrtTranscode(zbytesview source, zencoding sourceName, zencoding targetName
                    bool writeBom, size_t* size) {
   const Encoding *from = Encoding::find(sourceName), *to = Encoding::find(targetName);
   if (!requireViews(source)) return nullptr;
-  if (!from || !to || !isPolicy(policy) || !isOptionalOutput(size, source))
+  if (!from || !to || !isPolicy(policy) || !isOptionalOutput(size, source)) {
     return fail(ZERR_ARGUMENT);
+  }
   size_t ignored;
   if (!size) size = &ignored;
   *size = 0;

@@ -108,8 +108,9 @@ size_t find(zstrview text, zstrview part, size_t start, auto findBytes) {
 }
 
 size_t findLast(zstrview text, zstrview part, auto findBytes) {
-  if (!requireUtf8(text, "utf8-rfind-text") || !requireUtf8(part, "utf8-rfind-part"))
+  if (!requireUtf8(text, "utf8-rfind-text") || !requireUtf8(part, "utf8-rfind-part")) {
     return ZRT_NPOS;
+  }
   return indexOfMatch(text, findBytes(text, part));
 }
 
@@ -119,10 +120,12 @@ bool trimSet(zstrview view, zstrview members, Sides sides, zstrview* trimmed) {
   if (!requireUtf8(view, "utf8-trim-text") || !requireUtf8(members, "utf8-trim-set")) return false;
   ScalarSet set(members);
   string_view text = asText(view), edge;
-  while ((sides & kLeft) && !text.empty() && set.has(edge = leading(text, 1)))
+  while ((sides & kLeft) && !text.empty() && set.has(edge = leading(text, 1))) {
     text.remove_prefix(edge.size());
-  while ((sides & kRight) && !text.empty() && set.has(edge = lastScalar(text)))
+  }
+  while ((sides & kRight) && !text.empty() && set.has(edge = lastScalar(text))) {
     text.remove_suffix(edge.size());
+  }
   *trimmed = strView(text);
   return true;
 }
@@ -160,14 +163,16 @@ bool measureFill(string_view fill, size_t count, size_t* size) {
 }
 
 char* pad(zstrview text, size_t width, zstrview fillView, Sides sides) {
-  if (!requireUtf8(text, "utf8-pad-text") || !requireUtf8(fillView, "utf8-pad-fill"))
+  if (!requireUtf8(text, "utf8-pad-text") || !requireUtf8(fillView, "utf8-pad-fill")) {
     return nullptr;
+  }
   string_view fill = fillView.Size ? asText(fillView) : " ";
   size_t padding = width - std::min(width, countScalars(asText(text)));
   size_t leadingCount = paddingBefore(padding, sides), before, after;
   if (!measureFill(fill, leadingCount, &before) ||
-      !measureFill(fill, padding - leadingCount, &after))
+      !measureFill(fill, padding - leadingCount, &after)) {
     return nullptr;
+  }
   return surround(asText(text), fill, before, after);
 }
 
@@ -229,8 +234,9 @@ str zrtUtf8Remove(zstrview text, int64 start, int64 count) {
 }
 
 str zrtUtf8Insert(zstrview text, int64 position, zstrview part) {
-  if (!requireUtf8(text, "utf8-insert-text") || !requireUtf8(part, "utf8-insert-part"))
+  if (!requireUtf8(text, "utf8-insert-text") || !requireUtf8(part, "utf8-insert-part")) {
     return nullptr;
+  }
   Cut cut = cutOut(text, position, 0);
   return concat({cut.before, asText(part), cut.after}).release();
 }
@@ -251,8 +257,9 @@ size_t zrtUtf8CaseRFind(zstrview text, zstrview part) {
 
 bool zrtUtf8ContainsAny(zstrview text, zstrview members) {
   if (!requireUtf8(text, "utf8-contains-any-text") ||
-      !requireUtf8(members, "utf8-contains-any-set"))
+      !requireUtf8(members, "utf8-contains-any-set")) {
     return false;
+  }
   ScalarSet set(members);
   bool found = false;
   forEachScalar(asText(text), [&](string_view scalar) { found = found || set.has(scalar); });

@@ -5,10 +5,10 @@ namespace zrt {
 namespace {
 
 Backing* newBacking(zvaluetype kind) {
-  if (kind == ZVALUE_ARRAY) return new (Heap()) ArrayBacking;
-  if (kind == ZVALUE_OBJECT) return new (Heap()) ObjectBacking;
-  if (kind == ZVALUE_SET) return new (Heap()) SetBacking;
-  Owned<IntMapBacking> backing(new (Heap()) IntMapBacking);
+  if (kind == ZVALUE_ARRAY) return new (onHeap()) ArrayBacking;
+  if (kind == ZVALUE_OBJECT) return new (onHeap()) ObjectBacking;
+  if (kind == ZVALUE_SET) return new (onHeap()) SetBacking;
+  Owned<IntMapBacking> backing(new (onHeap()) IntMapBacking);
   if (!backing || !zrtIntMapInitAligned(&backing->map, sizeof(zvalue*), alignof(zvalue*))) {
     return nullptr;
   }
@@ -105,7 +105,7 @@ zvalue** findLike(Backing* target, Backing* source, Position position) {
 }
 
 zvalue* newContainer(zvaluetype kind) {
-  Owned<ContainerShell> shell(new (Heap()) ContainerShell(kind));
+  Owned<ContainerShell> shell(new (onHeap()) ContainerShell(kind));
   return shell && (shell->backing = newBacking(kind)) ? shell.release() : nullptr;
 }
 
@@ -124,7 +124,7 @@ zvalue* newContainerLike(const zvalue* model) {
 }
 
 zvalue* shallowClone(const zvalue* container) {
-  Owned<ContainerShell> shell(new (Heap()) ContainerShell(zvaluetype(container->kind)));
+  Owned<ContainerShell> shell(new (onHeap()) ContainerShell(zvaluetype(container->kind)));
   if (!shell) return nullptr;
   if (!container->backing->count.tryRetain()) return fail(ZERR_STATE);
   shell->backing = container->backing;

@@ -42,8 +42,9 @@ class DeepClone {
   bool visit(const zvalue* value) {
     if (!checkUsable(value)) return false;
     if (frames_.size() == ZRT_VALUE_DEPTH_MAX) return fail(ZERR_VALUE);
-    if (!value->isContainer() && value->kind != ZVALUE_HANDLE)
+    if (!value->isContainer() && value->kind != ZVALUE_HANDLE) {
       return deliver(ValuePtr(retain(value)));
+    }
     if (zvalue* known = copies_.find(value)) return deliver(ValuePtr(retain(known)));
     if (value->kind == ZVALUE_HANDLE) return finish(value, cloneHandle(asHandle(value)));
 
@@ -55,7 +56,7 @@ class DeepClone {
 
   ValuePtr cloneHandle(const HandleShell& handle) {
     if (!handle.ops->Clone) return fail(ZERR_UNSUPPORTED);
-    ValuePtr copy(new (Heap()) HandleShell(nullptr, handle.ops, handle.data));
+    ValuePtr copy(new (onHeap()) HandleShell(nullptr, handle.ops, handle.data));
     if (!copy) return nullptr;
     BusyMark path(originals_.items()), self(&handle);
     FreshError error;

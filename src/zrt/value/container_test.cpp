@@ -153,8 +153,9 @@ TEST(Container, KeysAreAnyBytesAndStayWhereTheyAre) {
 
   zstrview key;
   zrtValueObjectAt(object, 1, &key);
-  for (int i = 0; i < 100; i++)
+  for (int i = 0; i < 100; i++) {
     zrtValueObjectSet(object, strView(std::to_string(i)), zrtValueNull());
+  }
   EXPECT_EQ(intOf(Value(zrtValueObjectTake(object, key))), 1);
 }
 

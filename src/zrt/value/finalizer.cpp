@@ -117,6 +117,6 @@ bool zrtValueObjectLifetimeBindOwned(zvalue* object, ptr data, zrtownershiptrace
   ObjectBacking* backing = checkOwned(context) ? privateObject(object) : nullptr;
   if (!backing) return false;
   if (backing->lifetime) return fail(ZERR_STATE);
-  backing->lifetime = new (Heap()) Lifetime{RefCount(), context};
+  backing->lifetime = new (onHeap()) Lifetime{RefCount(), context};
   return backing->lifetime;
 }

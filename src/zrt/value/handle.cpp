@@ -44,7 +44,7 @@ zvalue* zrtValueHandleTake(ptr* handle, const zvaluehandleops* ops, ptr data) {
       zrtMemRangesOverlap(handle, sizeof *handle, *handle, 1)) {
     return fail(ZERR_ARGUMENT);
   }
-  zvalue* value = new (Heap()) HandleShell(*handle, ops, data);
+  zvalue* value = new (onHeap()) HandleShell(*handle, ops, data);
   if (value) *handle = nullptr;
   return value;
 }
@@ -76,7 +76,7 @@ zvalue* zrtValueWeakRef(const zvalue* target) {
   if (!checkLive(target)) return nullptr;
   if (target->flags & zvalue::kImmortal) return fail(ZERR_STATE);
   if (!retainWeak(target)) return nullptr;
-  zvalue* weak = new (Heap()) HandleShell(const_cast<zvalue*>(target), &kWeakOps, nullptr);
+  zvalue* weak = new (onHeap()) HandleShell(const_cast<zvalue*>(target), &kWeakOps, nullptr);
   if (!weak) releaseWeak(target);
   return weak;
 }

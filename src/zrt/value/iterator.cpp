@@ -105,12 +105,12 @@ zvalue* step(zvalueiter* iterator, zvaluekey* keyOut) {
 }
 
 zvalueiter* createIterator(const zvalue* container, Direction direction) {
-  Owned<zvalueiter> iterator(new (Heap()) zvalueiter);
+  Owned<zvalueiter> iterator(new (onHeap()) zvalueiter);
   return iterator && begin(container, iterator.get(), direction) ? iterator.release() : nullptr;
 }
 
 zvaluecursor* createCursor(const zvalue* container, Direction direction) {
-  Owned<zvaluecursor> cursor(new (Heap()) zvaluecursor);
+  Owned<zvaluecursor> cursor(new (onHeap()) zvaluecursor);
   return cursor && begin(container, &cursor->iterator, direction) ? cursor.release() : nullptr;
 }
 

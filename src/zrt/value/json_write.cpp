@@ -253,12 +253,12 @@ bool zrtJsonQuoteWrite(zstrview view, uint32 flags, zjsonwriteproc sink, ptr dat
 }
 
 zjsonwriter* zrtJsonWriterCreate(const zjsonwriteconfig* config) {
-  return checkConfig(config) ? new (Heap()) zjsonwriter(*config) : nullptr;
+  return checkConfig(config) ? new (onHeap()) zjsonwriter(*config) : nullptr;
 }
 
 zjsonwriter* zrtJsonWriterCreateSink(const zjsonwriteconfig* config, zjsonwriteproc sink,
                                      ptr data) {
-  return checkSinkConfig(config, sink) ? new (Heap()) zjsonwriter(*config, sink, data) : nullptr;
+  return checkSinkConfig(config, sink) ? new (onHeap()) zjsonwriter(*config, sink, data) : nullptr;
 }
 
 bool zrtJsonWriterFree(zjsonwriter* writer) {

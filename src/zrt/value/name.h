@@ -20,7 +20,7 @@ inline uint64 hashText(std::string_view text) { return keyHash(text.data(), text
 class Name {
  public:
   static Name* create(std::string_view text, uint64 hash) {
-    return new (Heap(text.size() + 1)) Name(text, hash);
+    return new (onHeap(text.size() + 1)) Name(text, hash);
   }
 
   std::string_view text() const { return {reinterpret_cast<const char*>(this + 1), size_}; }

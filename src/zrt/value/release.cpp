@@ -55,8 +55,9 @@ inline Backing* releaseShell(zvalue* value) {
 void beginEmptying(Backing* backing) {
   if (backing->kind == ZVALUE_ARRAY) std::reverse(itemsOf(backing).begin(), itemsOf(backing).end());
   if (backing->kind == ZVALUE_SET) elementsOf(backing).reverse();
-  if (backing->kind == ZVALUE_OBJECT && !objectOf(backing).lifo)
+  if (backing->kind == ZVALUE_OBJECT && !objectOf(backing).lifo) {
     objectOf(backing).members.reverse();
+  }
 }
 
 // Takes out the element whose turn it is to be released. Null when none is left.

@@ -56,7 +56,7 @@ zvalue* zrtValueBytes(zbytesview data) { return copyText(ZVALUE_BYTES, data.Data
 
 zvalue* zrtValueStringTake(str* text, size_t size) {
   if (!checkTakeable(text, size, size + 1)) return nullptr;
-  Owned<TakenText> value(new (Heap()) TakenText(ZVALUE_STRING, size));
+  Owned<TakenText> value(new (onHeap()) TakenText(ZVALUE_STRING, size));
   if (!value || !(value->block = static_cast<char*>(zrtRealloc(*text, size + 1)))) return nullptr;
   value->block[size] = '\0';
   *text = nullptr;
@@ -66,7 +66,7 @@ zvalue* zrtValueStringTake(str* text, size_t size) {
 zvalue* zrtValueBytesTake(bytes* data, size_t size) {
   auto slot = reinterpret_cast<char**>(data);
   if (!checkTakeable(slot, size, std::max<size_t>(size, 1))) return nullptr;
-  TakenText* value = new (Heap()) TakenText(ZVALUE_BYTES, size);
+  TakenText* value = new (onHeap()) TakenText(ZVALUE_BYTES, size);
   if (value) value->block = std::exchange(*slot, nullptr);
   return value;
 }

@@ -103,10 +103,10 @@ inline bool hasIdentity(const zvalue* value) {
 
 extern zvalue gNullValue, gFalseValue, gTrueValue;
 
-inline zvalue* newNumber(zvaluetype kind, uint64 bits) { return new (Heap()) zvalue(kind, bits); }
+inline zvalue* newNumber(zvaluetype kind, uint64 bits) { return new (onHeap()) zvalue(kind, bits); }
 
 inline zvalue* newText(zvaluetype kind, std::string_view text) {
-  zvalue* value = new (Heap(text.size() + 1)) zvalue(kind, text.size());
+  zvalue* value = new (onHeap(text.size() + 1)) zvalue(kind, text.size());
   if (value) *std::copy(text.begin(), text.end(), reinterpret_cast<char*>(value + 1)) = '\0';
   return value;
 }

@@ -84,8 +84,9 @@ TEST(MemDebug, KeepsTheLatestEventsOfThreadsThatFollowEachOther) {
     record(401);
     std::vector<zmemdebugevent> kept = events();
     ASSERT_EQ(kept.size(), 512u);
-    for (uint32 i = 0; i < 512; ++i)
+    for (uint32 i = 0; i < 512; ++i) {
       ASSERT_TRUE(kept[i].Sequence == 89 + i && kept[i].Line == 89 + i) << i;
+    }
     EXPECT_EQ(zrtMemDebugVisit([](const zmemdebugevent*, ptr) { return false; }, nullptr), 1u);
   });
 }

@@ -78,13 +78,15 @@ void Journal::synchroniseClocks() {
 void Journal::summarise(zmemdebugsnapshot* snapshot) {
   auto sum = [](zmemdebugeventkind kind) {
     uint64 total = 0;
-    for (Journal* journal = first_; journal; journal = journal->next_)
+    for (Journal* journal = first_; journal; journal = journal->next_) {
       total += journal->counts_[kind];
+    }
     return total;
   };
   uint64 eventCount = 0;
-  for (Journal* journal = first_; journal; journal = journal->next_)
+  for (Journal* journal = first_; journal; journal = journal->next_) {
     eventCount += journal->eventCount_;
+  }
   Level blocks = measure(kBlocks), byteCount = measure(kBytes), temp = measure(kTempBytes);
   *snapshot = {.Enabled = recording(),
                .LiveCount = size_t(blocks.now),

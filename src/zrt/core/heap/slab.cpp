@@ -97,8 +97,9 @@ void SlotCache::startChain(size_t sizeClass) {
   if (!whole) return;
   // Every class may keep one, or a thread at a chain's boundary would visit the depot for each
   // slot.
-  if (spareCount_ >= kMostSpares && !spares_[sizeClass].empty())
+  if (spareCount_ >= kMostSpares && !spares_[sizeClass].empty()) {
     return gDepots[sizeClass].push(whole);
+  }
   spares_[sizeClass].push(whole);
   ++spareCount_;
 }

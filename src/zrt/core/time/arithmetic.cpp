@@ -84,8 +84,9 @@ bool zrtTimeAdd(ztime time, int64 value, ztimeunit unit, ztime* result) {
 bool zrtTimeDiff(ztime start, ztime end, ztimeunit unit, int64* count) {
   if (!count) return fail(ZERR_ARGUMENT);
   if (!checkUnit(unit)) return false;
-  if (unit < ZTIME_UNIT_MONTH)
+  if (unit < ZTIME_UNIT_MONTH) {
     return deliver(narrow((Wide{end} - start) / kUnitLengths[unit]), count, "diff");
+  }
 
   // Going by the months alone may count one unit that is not complete.
   int64 units = (monthNumber(split(end)) - monthNumber(split(start))) / kUnitLengths[unit];

@@ -38,8 +38,9 @@ bool zrtTimeLocal(ztime time, zdatetime* fields) {
 }
 
 bool zrtTimeFromLocal(const zdatetime* fields, ztimefold fold, ztime* time) {
-  if (!fields || !time || static_cast<unsigned>(fold) > ZTIME_FOLD_LATER)
+  if (!fields || !time || static_cast<unsigned>(fold) > ZTIME_FOLD_LATER) {
     return fail(ZERR_ARGUMENT);
+  }
   zdatetime asUtc = *fields;
   asUtc.Offset = 0;
   ztime wall;
@@ -52,8 +53,10 @@ bool zrtTimeFromLocal(const zdatetime* fields, ztimefold fold, ztime* time) {
   for (int64 probe = seconds - kSearchRadius; probe <= seconds + kSearchRadius;
        probe += kSearchStep) {
     std::optional<int> offset = offsetAt(probe);
-    if (!offset || offset == std::exchange(tried, offset) || offsetAt(seconds - *offset) != offset)
+    if (!offset || offset == std::exchange(tried, offset) ||
+        offsetAt(seconds - *offset) != offset) {
       continue;
+    }
     earliest = std::min(earliest, wall - *offset * ZRT_TIME_SECOND);
     latest = std::max(latest, wall - *offset * ZRT_TIME_SECOND);
   }

@@ -46,8 +46,9 @@ class Parser {
 
   // The instant, if the text is used up and its fields exist and agree.
   std::optional<ztime> finish() {
-    if (!text_.empty() || !resolveHour() || !resolveYearDay() || !resolveQuarter())
+    if (!text_.empty() || !resolveHour() || !resolveYearDay() || !resolveQuarter()) {
       return std::nullopt;
+    }
     fields_.Month = month_ == kAbsent ? 1 : month_;
     fields_.Day = day_ == kAbsent ? 1 : day_;
     std::optional<ztime> time = make(fields_);
@@ -111,8 +112,9 @@ class Parser {
     fields_.Offset = 0;
     if (skip('Z') || skip('z')) return true;
     int sign = skip('+') ? 1 : skip('-') ? -1 : 0, hours, minutes;
-    if (!sign || !number(hours, 2, 2) || (colon && !skip(':')) || !number(minutes, 2, 2))
+    if (!sign || !number(hours, 2, 2) || (colon && !skip(':')) || !number(minutes, 2, 2)) {
       return false;
+    }
     fields_.Offset = sign * (hours * 3600 + minutes * 60);
     return hours <= 23 && minutes <= 59;
   }
@@ -229,10 +231,12 @@ bool zrtDateTimeParse(zstrview text, zstrview format, zdatetime* fields) {
   if (!checkArguments(text, fields) || !checkArguments(format, fields)) return false;
   Parser parser(asText(text));
   std::optional<ztime> parsed = parser.match(asText(format)) ? parser.finish() : std::nullopt;
-  if (parser.malformed())
+  if (parser.malformed()) {
     return failTime(ZTIME_ERROR_FORMAT, "parse-format", "time format is malformed");
-  if (!parsed)
+  }
+  if (!parsed) {
     return failTime(ZTIME_ERROR_PARSE, "parse", "time text does not match the complete format");
+  }
   *fields = split(*parsed, parser.offset());
   return true;
 }

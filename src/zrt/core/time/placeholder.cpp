@@ -16,10 +16,12 @@ cstr problemOf(char modifier, char letter) {
     return letters.find(letter) == letters.npos ? problem : nullptr;
   };
   if (letter == 0) return kNullByte;
-  if (modifier == ':')
+  if (modifier == ':') {
     return unlessOneOf("z", "the colon modifier is only valid for the UTC offset");
-  if (modifier == '-')
+  }
+  if (modifier == '-') {
     return unlessOneOf("HIMSdem", "the no-padding modifier is only valid for numeric fields");
+  }
   return unlessOneOf("YymdeHIMSfjqwAaBbpPFRTz", "time format contains an unknown placeholder");
 }
 

@@ -33,8 +33,9 @@ TEST(TimeText, WritesEveryPlaceholder) {
       {{-1, 1, 1}, "%Y %y %z", "-0001 01 +0000"},
       {{12345, 1, 1}, "%Y", "12345"},
       {{2009, 4, 5}, "", ""}};
-  for (auto [fields, format, text] : kCases)
+  for (auto [fields, format, text] : kCases) {
     EXPECT_EQ(takeText(zrtDateTimeFormat(&fields, strView(format))), text);
+  }
 }
 
 TEST(TimeText, CutsLongTextAndClearsAfterABadFormat) {
@@ -97,8 +98,9 @@ TEST(TimeText, ParsesStrictlyByFormat) {
                 {"%w %R%z", "4 00:30+0100", "1969-12-31 23:30:00"},
                 {"%T.%f%:z", "00:00:00.000007-00:30", "1970-01-01 00:30:00.000007"},
                 {"%z", "+0060", "parse"}};
-  for (auto [format, text, result] : kCases)
+  for (auto [format, text, result] : kCases) {
     EXPECT_EQ(outcome(zrtTimeParse, text, format), result) << format << " " << text;
+  }
 }
 
 TEST(TimeText, RecognisesCommonShapes) {

@@ -17,7 +17,8 @@ extern "C" int LLVMFuzzerTestOneInput(const uint8* data, size_t size) {
   const zstrview complete = strView("%a %F %T.%f%z");
   Owned<char> written(zrtTimeFormat(time, -3600, complete)), rfc3339(zrtTimeRFC3339(time, 60));
   if (!zrtTimeParse(strView(written.get()), complete, &again) || again != time) panic("format");
-  if (rfc3339 && (!zrtTimeParseAny(strView(rfc3339.get()), &again) || again != time))
+  if (rfc3339 && (!zrtTimeParseAny(strView(rfc3339.get()), &again) || again != time)) {
     panic("RFC 3339");
+  }
   return 0;
 }

@@ -115,8 +115,9 @@ bool checkFourDigits(int64 year, cstr operation, cstr message) {
 
 bool writeRfc3339(Writer& writer, ztime time, int offset) {
   constexpr cstr kOperation = "rfc3339-format";
-  if (offset % 60)
+  if (offset % 60) {
     return failTime(ZTIME_ERROR_RANGE, kOperation, "RFC 3339 cannot represent UTC offset seconds");
+  }
   zdatetime fields;
   if (!zrtTimeSplitAt(time, offset, &fields) ||
       !checkFourDigits(fields.Year, kOperation,
@@ -144,8 +145,9 @@ using namespace zrt::calendar;
 
 size_t zrtTimeWrite(str buffer, size_t capacity, ztime time, int offset, zstrview format) {
   zdatetime fields;
-  if (!checkBuffer(buffer, capacity, format) || !zrtTimeSplitAt(time, offset, &fields))
+  if (!checkBuffer(buffer, capacity, format) || !zrtTimeSplitAt(time, offset, &fields)) {
     return SIZE_MAX;
+  }
   Writer writer(buffer, capacity);
   return writer.finish(writer.write(fields, asText(format)));
 }

@@ -57,7 +57,7 @@ znetresult discardSome(Socket& socket) {
 void closeInBackground(SocketPtr socket) {
   if (platform::shutDownSocket(socket->descriptor.get(), ZNET_SHUTDOWN_WRITE) != 0) return;
   IsolateError ignored;
-  if (auto* lingering = new (Heap()) LingeringSocket(std::move(socket))) lingering->waitOrEnd();
+  if (auto* lingering = new (onHeap()) LingeringSocket(std::move(socket))) lingering->waitOrEnd();
 }
 
 }  // namespace zrt

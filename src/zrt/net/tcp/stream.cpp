@@ -234,8 +234,9 @@ znetstream* zrtNetStreamConnect(znetengine* engine, const znetaddr* remote, uint
   if (!engine || !remote || !isInternetFamily(remote->Family)) {
     return kCreate.refuse("invalid TCP connect arguments");
   }
-  if (!engine->isRunning())
+  if (!engine->isRunning()) {
     return kCreate.fail(ZERR_CLOSED, "TCP connect requires a running engine");
+  }
   if (!config) config = &kDefaults;
   if (!checkStreamConfig(*config)) return nullptr;
   return znetstream::connect(engine->workerFor(affinity), *remote, {*config, events, data});

@@ -60,7 +60,7 @@ template <class Open>
 znetresult sendExtent(znetstream* stream, uint64 offset, size_t size, size_t limit, Open&& open) {
   Owned<OwnedFile> file;
   znetresult result = stream->send(size, limit, [&](znetbuf* buffer) {
-    file.reset(new (Heap()) OwnedFile);
+    file.reset(new (onHeap()) OwnedFile);
     if (!file || !open(&file->descriptor)) return false;
     file->range = {file->descriptor.get(), offset};
     return zrtNetBufAppendFile(buffer, &file->range, size, OwnedFile::release, file.get());

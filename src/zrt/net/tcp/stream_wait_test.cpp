@@ -103,8 +103,9 @@ TEST_F(StreamWait, ReceivesThatTimeOutLoseNoByte) {
         zrtNetStreamRecv(stream, 7, zrtDeadlineAfter(timeout), nullptr));
     received += textOf(some.get());
     timeout = some ? timeout / 2 : timeout + 5;
-    if (!some && statsOf(stream).ReceivedBytes == sent.size() && !zrtNetStreamAvailable(stream))
+    if (!some && statsOf(stream).ReceivedBytes == sent.size() && !zrtNetStreamAvailable(stream)) {
       break;
+    }
   }
   writer.join();
   EXPECT_TRUE(received == sent);
