@@ -16,7 +16,7 @@ from contextlib import contextmanager
 from pathlib import Path
 from statistics import median
 
-ROUNDS, SECONDS = [int(word) for word in sys.argv[1:]] + [5, 3][len(sys.argv) - 1:]
+ROUNDS, SECONDS = [int(word) for word in sys.argv[1:]] + [5, 3][len(sys.argv) - 1 :]
 CASES = {"1 KB file": "/small.html", "100 KB file": "/large.html", "script": "/hello"}
 PROCESSORS = sorted(os.sched_getaffinity(0))
 
@@ -48,10 +48,18 @@ http {{
 
 
 def corvane(folder, workers, port):
-    service = {"class": "http", "name": "bench", "ip": "127.0.0.1", "port": port, "path": "www",
-               "devfile": "site.c"}
+    service = {
+        "class": "http",
+        "name": "bench",
+        "ip": "127.0.0.1",
+        "port": port,
+        "path": "www",
+        "devfile": "site.c",
+    }
     (folder / "site.c").write_text(SCRIPT)
-    (folder / "cvn.json").write_text(json.dumps({"engine": {"workers": workers}, "services": [service]}))
+    (folder / "cvn.json").write_text(
+        json.dumps({"engine": {"workers": workers}, "services": [service]})
+    )
     return ["build/cvn", folder / "cvn.json"]
 
 
@@ -87,9 +95,13 @@ def processor_seconds(pid):
 def measure(pid, port, target, workers):
     """Requests a second, and microseconds of the server's processor time for each."""
     before = processor_seconds(pid)
-    report = subprocess.run(on_processors(PROCESSORS[max(workers, 2):]) +
-                            ["wrk", "-t4", "-c64", f"-d{SECONDS}s", f"http://127.0.0.1:{port}{target}"],
-                            check=True, capture_output=True, text=True).stdout
+    report = subprocess.run(
+        on_processors(PROCESSORS[max(workers, 2) :])
+        + ["wrk", "-t4", "-c64", f"-d{SECONDS}s", f"http://127.0.0.1:{port}{target}"],
+        check=True,
+        capture_output=True,
+        text=True,
+    ).stdout
     assert "Non-2xx" not in report and "Socket errors" not in report, report
     requests = int(re.search(r"(\d+) requests in", report)[1])
     rate = float(re.search(r"Requests/sec:\s*(\S+)", report)[1])
@@ -99,10 +111,16 @@ def measure(pid, port, target, workers):
 def compare(folder, workers):
     with running(corvane, folder, workers) as ours, running(nginx, folder, workers) as theirs:
         for name, target in CASES.items():
-            rounds = [measure(*ours, target, workers) + measure(*theirs, target, workers) for _ in range(ROUNDS)]
+            rounds = [
+                measure(*ours, target, workers) + measure(*theirs, target, workers)
+                for _ in range(ROUNDS)
+            ]
             rate, cost, peer_rate, peer_cost = map(median, zip(*rounds))
-            print(f"{workers:7} {name:12} {rate:9.0f} {peer_rate:9.0f} {rate / peer_rate:6.2f}"
-                  f" {cost:9.2f} {peer_cost:9.2f} {peer_cost / cost:6.2f}", flush=True)
+            print(
+                f"{workers:7} {name:12} {rate:9.0f} {peer_rate:9.0f} {rate / peer_rate:6.2f}"
+                f" {cost:9.2f} {peer_cost:9.2f} {peer_cost / cost:6.2f}",
+                flush=True,
+            )
 
 
 with tempfile.TemporaryDirectory() as name:

@@ -12,7 +12,7 @@ CHUNKED = "Host: test\r\nTransfer-Encoding: chunked\r\n"
 
 
 def chunks(body, size):
-    pieces = [body[at:at + size] for at in range(0, len(body), size)]
+    pieces = [body[at : at + size] for at in range(0, len(body), size)]
     return b"".join(b"%x\r\n%s\r\n" % (len(each), each) for each in pieces) + b"0\r\nA: 1\r\n\r\n"
 
 
@@ -23,13 +23,15 @@ def digest(body):
 class Http(ServerTest):
     def test_what_a_script_leaves_of_a_body_does_not_reach_the_next_request(self):
         body = b"GET /nonsense HTTP/1.1\r\n\r\n" + os.urandom(50_000)
-        exchanges = [(post("/all", body), digest(body)),
-                     (post("/some", body), digest(body[:7])),
-                     (post("/none", body), digest(b"")),
-                     (post("/consume", body), b""),
-                     (request("/all", "PUT", CHUNKED) + chunks(body, 777), digest(body)),
-                     (request("/some", "PUT", CHUNKED) + chunks(body, 777), digest(body[:2])),
-                     (request("/host"), b"default")]
+        exchanges = [
+            (post("/all", body), digest(body)),
+            (post("/some", body), digest(body[:7])),
+            (post("/none", body), digest(b"")),
+            (post("/consume", body), b""),
+            (request("/all", "PUT", CHUNKED) + chunks(body, 777), digest(body)),
+            (request("/some", "PUT", CHUNKED) + chunks(body, 777), digest(body[:2])),
+            (request("/host"), b"default"),
+        ]
         client = self.start(devfile=PROBE).connect().send(b"".join(wire for wire, _ in exchanges))
         self.assertEqual([client.read().body for _ in exchanges], [body for _, body in exchanges])
 
@@ -38,7 +40,9 @@ class Http(ServerTest):
         for byte in request("/all", "PUT", CHUNKED) + chunks(b"hello", 2) + post("/all", b"again"):
             client.send(bytes([byte]))
             time.sleep(0.001)
-        self.assertEqual([client.read().body, client.read().body], [digest(b"hello"), digest(b"again")])
+        self.assertEqual(
+            [client.read().body, client.read().body], [digest(b"hello"), digest(b"again")]
+        )
 
     def test_pipelined_large_answers_all_fit_the_send_queue(self):
         client = self.start(devfile=PROBE).connect().send(request("/large") * 30)
@@ -63,58 +67,72 @@ class Http(ServerTest):
         server = self.start(devfile=PROBE, header_limit=1000, recv_limit=100_000)
         host = "Host: test\r\n"
         for wire, status in [
-                (b"GET / HTTP/1.1\n", 400),
-                (request("/", fields=""), 400),
-                (request("/", fields=host * 2), 400),
-                (request("/", fields="Host: a b\r\n"), 400),
-                (request("/%zz"), 400),
-                (request("/", fields=CHUNKED + "Content-Length: 1\r\n"), 400),
-                (request("/", fields=CHUNKED) + b"5\r\nhelloXX", 400),
-                (request("/", fields=host + "Transfer-Encoding: gzip, chunked\r\n"), 501),
-                (request("/", fields=host + "A: 1\r\n" * 48), 431),
-                (request("/" + "a" * 5000), 431),
-                (post("/all", bytes(100_001)), 413),
-                (post("/all", bytes(5_000_000)), 413),  # Still being sent when the answer leaves.
-                (request("/", fields=CHUNKED) + b"186a1\r\n", 413),
-                (request("/", fields=CHUNKED) + chunks(bytes(50_000), 1), 413)]:
+            (b"GET / HTTP/1.1\n", 400),
+            (request("/", fields=""), 400),
+            (request("/", fields=host * 2), 400),
+            (request("/", fields="Host: a b\r\n"), 400),
+            (request("/%zz"), 400),
+            (request("/", fields=CHUNKED + "Content-Length: 1\r\n"), 400),
+            (request("/", fields=CHUNKED) + b"5\r\nhelloXX", 400),
+            (request("/", fields=host + "Transfer-Encoding: gzip, chunked\r\n"), 501),
+            (request("/", fields=host + "A: 1\r\n" * 48), 431),
+            (request("/" + "a" * 5000), 431),
+            (post("/all", bytes(100_001)), 413),
+            (post("/all", bytes(5_000_000)), 413),  # Still being sent when the answer leaves.
+            (request("/", fields=CHUNKED) + b"186a1\r\n", 413),
+            (request("/", fields=CHUNKED) + chunks(bytes(50_000), 1), 413),
+        ]:
             with self.subTest(wire[:80]):
                 client = server.connect().send(wire)
                 self.assertEqual((client.read().status, client.rest()), (status, b""))
-        self.assertEqual(server.connect().send(post("/all", bytes(100_000))).read().body, b"0 100000")
+        self.assertEqual(
+            server.connect().send(post("/all", bytes(100_000))).read().body, b"0 100000"
+        )
 
     def test_a_client_that_expects_to_continue_is_told_to(self):
         client = self.start(devfile=PROBE).connect()
-        client.send(request("/all", "PUT", "Host: test\r\nExpect: 100-continue\r\nContent-Length: 2\r\n"))
+        client.send(
+            request("/all", "PUT", "Host: test\r\nExpect: 100-continue\r\nContent-Length: 2\r\n")
+        )
         self.assertEqual(client.read().status, 100)
         self.assertEqual(client.send(b"ab").read().body, digest(b"ab"))
 
     def test_which_connections_are_kept(self):
         server = self.start(devfile=PROBE)
         keep = "Connection: keep-alive\r\n"
-        for wire, answers in [(request("/host"), 2),
-                              (request("/missing", "POST"), 2),
-                              (request("/host", fields="Host: a\r\nConnection: close\r\n"), 1),
-                              (request("/host", fields="", version="1.0"), 1),
-                              (request("/host", fields=keep, version="1.0"), 2),
-                              (request("/missing", fields=keep, version="1.0"), 1),
-                              (request("/nonsense"), 0)]:
+        for wire, answers in [
+            (request("/host"), 2),
+            (request("/missing", "POST"), 2),
+            (request("/host", fields="Host: a\r\nConnection: close\r\n"), 1),
+            (request("/host", fields="", version="1.0"), 1),
+            (request("/host", fields=keep, version="1.0"), 2),
+            (request("/missing", fields=keep, version="1.0"), 1),
+            (request("/nonsense"), 0),
+        ]:
             with self.subTest(wire):
                 client = server.connect().send(wire * 2 + b"GET /unfinished")
                 client.socket.shutdown(socket.SHUT_WR)
                 self.assertEqual(client.rest().count(b"Content-Length"), answers)
 
     def test_hosts_are_told_apart_by_name(self):
-        hosts = [{"name": "shop", "host": "Shop.example ; [::1]", "devfile": PROBE},
-                 {"name": "off", "host": "off.example", "enabled": False}]
+        hosts = [
+            {"name": "shop", "host": "Shop.example ; [::1]", "devfile": PROBE},
+            {"name": "off", "host": "off.example", "enabled": False},
+        ]
         server = self.start(devfile=PROBE, hosts=hosts)
-        for target, host, name in [("/host", "SHOP.example:81", b"shop"), ("/host", "[::1]", b"shop"),
-                                   ("/host", "off.example", b"default")]:
+        for target, host, name in [
+            ("/host", "SHOP.example:81", b"shop"),
+            ("/host", "[::1]", b"shop"),
+            ("/host", "off.example", b"default"),
+        ]:
             self.assertEqual(server.get(target, host).body, name)
         server.stop()
 
         self.write("shop/index.html", "for sale")
-        server = self.start(host_default={"enabled": False},
-                            hosts=[{"name": "shop", "host": "shop.example", "path": "shop"}])
+        server = self.start(
+            host_default={"enabled": False},
+            hosts=[{"name": "shop", "host": "shop.example", "path": "shop"}],
+        )
         self.assertEqual(server.get("http://shop.example", "other").body, b"for sale")
         self.assertEqual(server.get("/", "other").status, 404)
 

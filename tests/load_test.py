@@ -18,9 +18,14 @@ class Load(ServerTest):
         self.write("www/big", bytes(30_000_000))
         self.write("www/small", "small")
         server = self.start(devfile=PROBE, backlog=4096)
-        idle = [self.enterContext(socket.create_connection(("127.0.0.1", self.port)))
-                for _ in range(min(10_000, limit - 200))]
-        deaf = [server.connect(receive_buffer=4096).send(request(target) * 200) for target in ["/big", "/large"]]
+        idle = [
+            self.enterContext(socket.create_connection(("127.0.0.1", self.port)))
+            for _ in range(min(10_000, limit - 200))
+        ]
+        deaf = [
+            server.connect(receive_buffer=4096).send(request(target) * 200)
+            for target in ["/big", "/large"]
+        ]
         halfway = server.connect().send(post("/all", bytes(1000))[:-1])
         reader = server.connect(receive_buffer=4096).send(request("/big"))
         reader.read(with_body=False)

@@ -29,8 +29,16 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 
 
 def frame(base, data, index, count, extra_size=0):
-    header = HEADER.pack(b"CVNFHDR", 1, 64, count, 64, 64 + len(data),
-                         88 + len(data) + len(index) + extra_size, zlib.crc32(index))
+    header = HEADER.pack(
+        b"CVNFHDR",
+        1,
+        64,
+        count,
+        64,
+        64 + len(data),
+        88 + len(data) + len(index) + extra_size,
+        zlib.crc32(index),
+    )
     check = zlib.crc32(struct.pack("<8sQ", b"CVNPACK", len(base)) + header)
     return base + header + data + index + TRAILER.pack(b"CVNPACK", len(base), check)
 
@@ -51,10 +59,12 @@ def take_apart(file):
     for _ in range(count):
         end = at + 2 + struct.unpack_from("<H", pack, at)[0]
         method, offset, stored_size, size, _ = FIELDS.unpack_from(pack, end)
-        content = stored = pack[offset:offset + stored_size]
+        content = stored = pack[offset : offset + stored_size]
         if method:
-            content = lzma.decompress(stored[:5] + struct.pack("<Q", size) + stored[5:], lzma.FORMAT_ALONE)
-        entries.append(Entry(pack[at + 2:end].decode(), method, stored, content))
+            content = lzma.decompress(
+                stored[:5] + struct.pack("<Q", size) + stored[5:], lzma.FORMAT_ALONE
+            )
+        entries.append(Entry(pack[at + 2 : end].decode(), method, stored, content))
         at = end + FIELDS.size
     assert assemble(file[:start], entries) == file, "every other field follows from the entries"
     return file[:start], entries
@@ -66,8 +76,13 @@ def plain(name, content=b"new"):
 
 class Pack(ServerTest):
     def pack(self, *arguments, status=0, program=CVN, **options):
-        result = subprocess.run([program, "pack", *arguments], cwd=self.folder, timeout=PATIENCE,
-                                capture_output=True, **options)
+        result = subprocess.run(
+            [program, "pack", *arguments],
+            cwd=self.folder,
+            timeout=PATIENCE,
+            capture_output=True,
+            **options,
+        )
         self.assertEqual((result.returncode, result.stderr), (status, b""), result.stdout)
         return result.stdout.decode()
 
@@ -77,13 +92,29 @@ class Pack(ServerTest):
 
     def files(self, directory):
         top = self.folder / directory
-        return {str(path.relative_to(top)): path.read_bytes() for path in top.rglob("*") if path.is_file()}
+        return {
+            str(path.relative_to(top)): path.read_bytes()
+            for path in top.rglob("*")
+            if path.is_file()
+        }
 
     def test_a_site_is_packed_listed_extracted_and_stripped(self):
-        site = {"cvn.json": b"{}", "empty": b"", "a/64": b"x" * 64, "a/65": b"x" * 65, "a.b": b"",
-                "Z/noise": random.Random(1).randbytes(70_000), "é/deep/er/text": b"words " * 50_000,
-                **{f"many/{i}": b"%d" % i for i in range(30)}}
-        for name, content in {**site, ".DS_Store": "", "a/Thumbs.db": "", "../outside/key": ""}.items():
+        site = {
+            "cvn.json": b"{}",
+            "empty": b"",
+            "a/64": b"x" * 64,
+            "a/65": b"x" * 65,
+            "a.b": b"",
+            "Z/noise": random.Random(1).randbytes(70_000),
+            "é/deep/er/text": b"words " * 50_000,
+            **{f"many/{i}": b"%d" % i for i in range(30)},
+        }
+        for name, content in {
+            **site,
+            ".DS_Store": "",
+            "a/Thumbs.db": "",
+            "../outside/key": "",
+        }.items():
             self.write("site/" + name, content)
         for name, target in {"file": "../outside/key", "folder": "../outside", "loop": "."}.items():
             (self.folder / "site" / name).symlink_to(target)
@@ -96,38 +127,59 @@ class Pack(ServerTest):
         self.assertTrue(base == CVN.read_bytes())
         self.assertTrue([(e.name, e.content) for e in entries] == sorted(site.items()))
         self.assertEqual([e.name for e in entries if e.method], ["a/65", "é/deep/er/text"])
-        self.assertEqual(first, f"[pack] base {len(base)} bytes + 37 files, compressing...\n"
-                         "\r[pack] 32/37\r[pack] 37/37 compressed\n"
-                         f"[pack] {app}: 37 entries (lzma 2, store 35), archive {len(file) - len(base)} bytes\n")
+        self.assertEqual(
+            first,
+            f"[pack] base {len(base)} bytes + 37 files, compressing...\n"
+            "\r[pack] 32/37\r[pack] 37/37 compressed\n"
+            f"[pack] {app}: 37 entries (lzma 2, store 35), archive {len(file) - len(base)} bytes\n",
+        )
 
         # The program, which lies in the site, replaces itself with the same bytes.
         app.chmod(0o700)
-        self.assertEqual(self.pack("site", "-o", app, program=app),
-                         "[pack] base already packed, stripping previous archive\n" + first)
+        self.assertEqual(
+            self.pack("site", "-o", app, program=app),
+            "[pack] base already packed, stripping previous archive\n" + first,
+        )
         self.assertTrue(app.read_bytes() == file and app.stat().st_mode & 0o777 == 0o700)
 
-        self.assertEqual(self.pack("--list", app).splitlines(), [
-            "method      crc32         orig         comp path",
-            *(f"{['store', 'lzma'][e.method]:6} {zlib.crc32(e.content):08x} {len(e.content):12} "
-              f"{len(e.stored):12} {e.name}" for e in entries),
-            f"-- 37 entries (lzma 2, store 35), {sum(map(len, site.values()))} -> "
-            f"{sum(len(e.stored) for e in entries)} bytes"])
+        self.assertEqual(
+            self.pack("--list", app).splitlines(),
+            [
+                "method      crc32         orig         comp path",
+                *(
+                    f"{['store', 'lzma'][e.method]:6} {zlib.crc32(e.content):08x} {len(e.content):12} "
+                    f"{len(e.stored):12} {e.name}"
+                    for e in entries
+                ),
+                f"-- 37 entries (lzma 2, store 35), {sum(map(len, site.values()))} -> "
+                f"{sum(len(e.stored) for e in entries)} bytes",
+            ],
+        )
 
-        self.assertEqual(self.pack("--extract", "-d", "copy", app),
-                         "[pack] extracting 37 entries to copy\n[pack] extract ok\n")
+        self.assertEqual(
+            self.pack("--extract", "-d", "copy", app),
+            "[pack] extracting 37 entries to copy\n[pack] extract ok\n",
+        )
         self.assertTrue(self.files("copy") == site)
 
         bare = self.write("bare", "not executable")
-        self.assertEqual(self.pack("--strip", app, "-o", "bare"),
-                         f"[pack] stripped {len(file) - len(base)} bytes -> bare\n")
+        self.assertEqual(
+            self.pack("--strip", app, "-o", "bare"),
+            f"[pack] stripped {len(file) - len(base)} bytes -> bare\n",
+        )
         self.assertTrue(bare.read_bytes() == base and os.access(bare, os.X_OK))
 
     def test_a_packed_site_runs_from_an_empty_directory(self):
         self.configure(path=".", devfile="main.c")
         self.write("main.c", SCRIPT)
-        self.write("inc/answer.h", r'#define ANSWER "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n42"')
-        pages = {"index.html": b"<p>home", "docs/empty.txt": b"",
-                 "docs/large.bin": os.urandom(600_000).hex().encode()}
+        self.write(
+            "inc/answer.h", r'#define ANSWER "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\n42"'
+        )
+        pages = {
+            "index.html": b"<p>home",
+            "docs/empty.txt": b"",
+            "docs/large.bin": os.urandom(600_000).hex().encode(),
+        }
         for name, content in pages.items():
             self.write(name, content)
         (self.folder / "deployed").mkdir()
@@ -146,16 +198,30 @@ class Pack(ServerTest):
         self.write("out/app", "old")
         build = ["site", "-o", "out/app"]
 
-        def disk_holds(size):  # Python ignores the signal that comes with the limit, and so will the tool.
-            return {"preexec_fn": lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (size, size)),
-                    "restore_signals": False}
+        def disk_holds(
+            size,
+        ):  # Python ignores the signal that comes with the limit, and so will the tool.
+            return {
+                "preexec_fn": lambda: resource.setrlimit(resource.RLIMIT_FSIZE, (size, size)),
+                "restore_signals": False,
+            }
 
         base = CVN.stat().st_size
-        for size, message in {1: "write data failed: cvn.json", base - 1: "write base failed",
-                              base + 65: "copy data failed", base + 125: "write trailer failed"}.items():
+        for size, message in {
+            1: "write data failed: cvn.json",
+            base - 1: "write base failed",
+            base + 65: "copy data failed",
+            base + 125: "write trailer failed",
+        }.items():
             self.refused(message, *build, **disk_holds(size))
-        self.refused("write failed: out/app", "--strip", self.write("packed", assemble(b"base", [plain("f")])),
-                     "-o", "out/app", **disk_holds(1))
+        self.refused(
+            "write failed: out/app",
+            "--strip",
+            self.write("packed", assemble(b"base", [plain("f")])),
+            "-o",
+            "out/app",
+            **disk_holds(1),
+        )
 
         os.truncate(self.write("site/huge", ""), 2**30 + 1)
         self.refused("file larger than 1 GiB: huge", *build)
@@ -176,13 +242,14 @@ class Pack(ServerTest):
     def test_damaged_packs_are_refused(self):
         good = assemble(b"base", [plain("f")])
         for file, message in [
-                (good[:-1], "no app pack appended"),
-                (assemble(b"base", [plain("f")], extra_size=1), "archive size mismatch (corrupt?)"),
-                (frame(b"base", b"", b"index", 100_001), "index sanity failed"),
-                (good[:-25] + b"?" + good[-24:], "index CRC mismatch"),
-                (assemble(b"base", [plain("../f")]), "index malformed"),
-                (assemble(b"base", [Entry("f", 1, b"four", b"x")]), "index malformed"),
-                (good.replace(b"new", b"now"), "decode/CRC failed: f")]:
+            (good[:-1], "no app pack appended"),
+            (assemble(b"base", [plain("f")], extra_size=1), "archive size mismatch (corrupt?)"),
+            (frame(b"base", b"", b"index", 100_001), "index sanity failed"),
+            (good[:-25] + b"?" + good[-24:], "index CRC mismatch"),
+            (assemble(b"base", [plain("../f")]), "index malformed"),
+            (assemble(b"base", [Entry("f", 1, b"four", b"x")]), "index malformed"),
+            (good.replace(b"new", b"now"), "decode/CRC failed: f"),
+        ]:
             self.refused(message, "--extract", self.write("app", file), "-d", "out")
         self.assertEqual(list(self.files(".")), ["app"])
         self.refused("cannot read: missing", "--list", "missing")
@@ -203,9 +270,23 @@ class Pack(ServerTest):
         self.assertEqual((out / "private").stat().st_mode & 0o777, 0o600)
 
     def test_misuse_prints_the_usage(self):
-        for words in ["", "--list", "site", "site -o", "-o out site", "--what x", "--list a b", "a b -o x",
-                      "site -o a -o b", "site -o a -x", "--extract a -o b", "--strip a -d b"]:
-            self.assertTrue(self.pack(*words.split(), status=2).startswith("usage:\n  cvn pack <"), words)
+        for words in [
+            "",
+            "--list",
+            "site",
+            "site -o",
+            "-o out site",
+            "--what x",
+            "--list a b",
+            "a b -o x",
+            "site -o a -o b",
+            "site -o a -x",
+            "--extract a -o b",
+            "--strip a -d b",
+        ]:
+            self.assertTrue(
+                self.pack(*words.split(), status=2).startswith("usage:\n  cvn pack <"), words
+            )
 
 
 unittest.main()

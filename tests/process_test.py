@@ -23,63 +23,111 @@ class Process(ServerTest):
         self.expect_end(0, "[cvn] extensions (1): sqlite\n", "--version")
         self.expect_end(0, "usage: cvn [config]", "missing.json", "-h")
         self.expect_end(1, "[cvn] unexpected argument: pack\ncvn - ", "a.json", "pack")
-        self.expect_end(1, "[cvn] config load failed: parse '/no/cvn.json' failed: ", "/no/cvn.json")
+        self.expect_end(
+            1, "[cvn] config load failed: parse '/no/cvn.json' failed: ", "/no/cvn.json"
+        )
 
     def test_what_cannot_start_says_why(self):
         self.write("broken.c", "int main( {")
         self.write("unlinked.c", "void missing(void); void ServiceInit(void) { missing(); }")
         taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
         for settings, text in [
-                ({"port": 0}, "[cvn] config load failed: field 'port' required (1-65535) for class 'http'"),
-                ({"workers": 300}, "[cvn] engine create failed"),
-                ({"devfile": "broken.c"}, f"script compile failed: {self.folder}/broken.c\n[cvn] assemble failed, exit"),
-                ({"devfile": "unlinked.c"}, "[cvn] script relocate failed"),
-                ({"devfile": "absent.c"}, "[cvn] script read failed"),
-                ({"port": taken}, f"[cvn] http server 'web' listen failed (port {taken}): "),
-                ({"path": "absent"}, f"[cvn] http host 'default' cannot open static root '{self.folder}/absent': "),
-                ({"ip": ""}, "[cvn] http server 'web' addr parse failed"),
-                ({"header_limit": 2_000_000}, "header_limit exceeds recv_limit"),
-                ({"idle_timeout": -1}, "custom field 'idle_timeout' expect non-negative int"),
-                ({"class": "tcp"}, "[cvn] server 'web' host 'default' class tcp requires devfile"),
-                ({"tls": True}, "asks for tls"),
-                ({"host_default": {"host": "a;A"}}, "invalid: duplicate virtual host alias 'A' (default and default)"),
-                ({"host_default": {"host": "a;"}}, "contains empty domain alias"),
-                ({"host_default": {"host": "a:80"}}, "has invalid domain alias"),
-                ({"host_default": {"static": {"index": ["a", "../b"]}}}, "static.index[1] expect safe"),
-                ({"host_default": {"static": {"headers": {"A": "b\r\nC: d"}}}}, "invalid HTTP field")]:
+            (
+                {"port": 0},
+                "[cvn] config load failed: field 'port' required (1-65535) for class 'http'",
+            ),
+            ({"workers": 300}, "[cvn] engine create failed"),
+            (
+                {"devfile": "broken.c"},
+                f"script compile failed: {self.folder}/broken.c\n[cvn] assemble failed, exit",
+            ),
+            ({"devfile": "unlinked.c"}, "[cvn] script relocate failed"),
+            ({"devfile": "absent.c"}, "[cvn] script read failed"),
+            ({"port": taken}, f"[cvn] http server 'web' listen failed (port {taken}): "),
+            (
+                {"path": "absent"},
+                f"[cvn] http host 'default' cannot open static root '{self.folder}/absent': ",
+            ),
+            ({"ip": ""}, "[cvn] http server 'web' addr parse failed"),
+            ({"header_limit": 2_000_000}, "header_limit exceeds recv_limit"),
+            ({"idle_timeout": -1}, "custom field 'idle_timeout' expect non-negative int"),
+            ({"class": "tcp"}, "[cvn] server 'web' host 'default' class tcp requires devfile"),
+            ({"tls": True}, "asks for tls"),
+            (
+                {"host_default": {"host": "a;A"}},
+                "invalid: duplicate virtual host alias 'A' (default and default)",
+            ),
+            ({"host_default": {"host": "a;"}}, "contains empty domain alias"),
+            ({"host_default": {"host": "a:80"}}, "has invalid domain alias"),
+            ({"host_default": {"static": {"index": ["a", "../b"]}}}, "static.index[1] expect safe"),
+            ({"host_default": {"static": {"headers": {"A": "b\r\nC: d"}}}}, "invalid HTTP field"),
+        ]:
             with self.subTest(text):
                 self.expect_end(1, text, self.configure(**settings))
 
     def test_file_names_start_at_the_configuration(self):
         self.write("www/index.html", "here")
         self.write("second/word.h", '#define WORD "found"')
-        self.write("site.c", SCRIPT_HEAD + "#include <word.h>\nvoid ServiceInit(void* host) { puts(WORD); }")
+        self.write(
+            "site.c",
+            SCRIPT_HEAD + "#include <word.h>\nvoid ServiceInit(void* host) { puts(WORD); }",
+        )
         self.configure(devfile="site.c", dev_inc="first; second")
-        server = self.launch("cvn.json", cwd=self.folder).wait_for("found\n").wait_for("[cvn] running")
+        server = (
+            self.launch("cvn.json", cwd=self.folder).wait_for("found\n").wait_for("[cvn] running")
+        )
         self.assertEqual(server.get("/").body, b"here")
 
     def test_secrets_are_masked_in_the_summary(self):
-        custom = {"db": {"PassWord": "hunter2", "user": "ann"}, "api_keys": ["hunter2", 5], "after": "shown"}
+        custom = {
+            "db": {"PassWord": "hunter2", "user": "ann"},
+            "api_keys": ["hunter2", 5],
+            "after": "shown",
+        }
         output = self.start(root={"smtpSecret": {"a": "hunter2"}}, **custom).output
-        self.assertIn('[cvn] custom:{"db":{"PassWord":"***","user":"ann"},"api_keys":["***",5],"after":"shown"}\n', output)
+        self.assertIn(
+            '[cvn] custom:{"db":{"PassWord":"***","user":"ann"},"api_keys":["***",5],"after":"shown"}\n',
+            output,
+        )
         self.assertNotIn("hunter2", output)
 
     def test_what_a_script_can_ask_of_the_server(self):
-        services = [{"class": "app", "name": "first", "path": ".", "hosts": [{"name": "h", "host": "h"}]},
-                    {"class": "http", "name": "off", "port": 1, "enabled": False},
-                    {"class": "custom", "name": "own", "devfile": str(PROJECT / "tests/services.c")}]
+        services = [
+            {"class": "app", "name": "first", "path": ".", "hosts": [{"name": "h", "host": "h"}]},
+            {"class": "http", "name": "off", "port": 1, "enabled": False},
+            {"class": "custom", "name": "own", "devfile": str(PROJECT / "tests/services.c")},
+        ]
         config = {"engine": {"workers": 1}, "greeting": "hello", "services": services}
         server = self.launch(self.write("cvn.json", json.dumps(config))).wait_for("ready\n")
         server.port = int(re.search(r"http bound on 127.0.0.1:(\d+)", server.output)[1])
         self.assertEqual(server.get("/").status, 404)
-        said = re.findall(r"^(?:> .*|\[cvn\] engine stopped|.*finalized: server 'own')", server.stop(), re.M)
-        self.assertEqual(said, [
-            "> connected", "> cancelled 1 0", "> greeting hello", "> sqlite 1", "> first 1 default h", "> off 4 default",
-            "> own 1 default", f"> port {server.port}", "> ready", "> unit", "> listener closed",
-            "[cvn] engine stopped", "[cvn] generation finalized: server 'own'"])
+        said = re.findall(
+            r"^(?:> .*|\[cvn\] engine stopped|.*finalized: server 'own')", server.stop(), re.M
+        )
+        self.assertEqual(
+            said,
+            [
+                "> connected",
+                "> cancelled 1 0",
+                "> greeting hello",
+                "> sqlite 1",
+                "> first 1 default h",
+                "> off 4 default",
+                "> own 1 default",
+                f"> port {server.port}",
+                "> ready",
+                "> unit",
+                "> listener closed",
+                "[cvn] engine stopped",
+                "[cvn] generation finalized: server 'own'",
+            ],
+        )
 
     def test_a_script_is_not_finished_while_its_timer_runs(self):
-        self.write("site.c", SCRIPT_HEAD + """
+        self.write(
+            "site.c",
+            SCRIPT_HEAD
+            + """
             static void untilStopping(ptr host) {
               puts("fired");
               while (cvnTimerAfter(host, 3600000, untilStopping, host)) zrtSleep(10);
@@ -87,7 +135,8 @@ class Process(ServerTest):
               puts("returns");
             }
             void ServiceInit(CVN_HostInfo* host) { cvnTimerAfter(host, 0, untilStopping, host); }
-            void ServiceUnit(CVN_HostInfo* host) { puts("unit"); }""")
+            void ServiceUnit(CVN_HostInfo* host) { puts("unit"); }""",
+        )
         for kind in ["http", "custom"]:
             server = self.start(devfile="site.c", **{"class": kind}).wait_for("fired")
             self.assertIn("returns\nunit\n", server.stop())
@@ -99,10 +148,14 @@ class Process(ServerTest):
         program = shutil.copy(BUILD / "cvn", site)
         server = self.launch(program=program).wait_for("[cvn] running")
         self.assertIn(b"Corvane is running", server.get("/").body)
-        client = server.connect().send(post("/api/notes", '{"text": "caf\u00e9"}'.encode()) + post("/api/notes", b"["))
+        client = server.connect().send(
+            post("/api/notes", '{"text": "caf\u00e9"}'.encode()) + post("/api/notes", b"[")
+        )
         self.assertEqual((client.read().status, client.read().status), (201, 400))
         server.stop()
-        notes = json.loads(self.launch(program=program).wait_for("[cvn] running").get("/api/notes").body)
+        notes = json.loads(
+            self.launch(program=program).wait_for("[cvn] running").get("/api/notes").body
+        )
         self.assertEqual([note["text"] for note in notes], ["caf\u00e9"])
 
     @unittest.skipUnless(PLAIN, "the sanitizers report crashes their own way")
@@ -116,7 +169,9 @@ class Process(ServerTest):
             client.close()
             [report] = self.folder.glob(f"crash_{server.process.pid}_????????_??????.txt")
             self.assertEqual(os.stat(report).st_mode & 0o777, 0o600)
-            self.assertRegex(report.read_text(), r"^code=0000000b thread=\d+ flags=\w{8} addr=\w{16}\nrip/pc=")
+            self.assertRegex(
+                report.read_text(), r"^code=0000000b thread=\d+ flags=\w{8} addr=\w{16}\nrip/pc="
+            )
 
 
 unittest.main()

@@ -13,10 +13,12 @@ class Static(ServerTest):
     def test_files_arrive_whole_and_typed(self):
         server = self.start()
         client = server.connect()
-        for name, size, kind in [("empty", 0, "application/octet-stream"),
-                                 ("a b.HTML", 16384, "text/html; charset=utf-8"),
-                                 ("x.tar.png", 16385, "image/png"),
-                                 ("d.js/large", 5_000_000, "application/octet-stream")]:
+        for name, size, kind in [
+            ("empty", 0, "application/octet-stream"),
+            ("a b.HTML", 16384, "text/html; charset=utf-8"),
+            ("x.tar.png", 16385, "image/png"),
+            ("d.js/large", 5_000_000, "application/octet-stream"),
+        ]:
             content = self.write("www/" + name, os.urandom(size)).read_bytes()
             target = "/" + name.replace(" ", "%20") + "?query"
             client.send(request(target, "HEAD") + request(target) * 2)
@@ -37,59 +39,125 @@ class Static(ServerTest):
         (self.folder / "www/in").symlink_to("docs")
         os.mkfifo(self.folder / "www/pipe")
         client = self.start(path_limit=40).connect()
-        for target, status in {"/docs": 200, "/docs/": 200, "/in/index.html": 200, "/": 404, "/empty": 404,
-                               "/docs/index.html/": 404, "/out": 404, "/pipe": 404, "/.hidden": 403,
-                               "/../outside": 403, "/docs/%2e%2e/%2E%2E/outside": 403, "/%2Fetc/passwd": 403,
-                               "/a%5Cb": 403, "/docs/index.html%00.png": 400, "/" + "a" * 40: 414}.items():
+        for target, status in {
+            "/docs": 200,
+            "/docs/": 200,
+            "/in/index.html": 200,
+            "/": 404,
+            "/empty": 404,
+            "/docs/index.html/": 404,
+            "/out": 404,
+            "/pipe": 404,
+            "/.hidden": 403,
+            "/../outside": 403,
+            "/docs/%2e%2e/%2E%2E/outside": 403,
+            "/%2Fetc/passwd": 403,
+            "/a%5Cb": 403,
+            "/docs/index.html%00.png": 400,
+            "/" + "a" * 40: 414,
+        }.items():
             self.assertEqual(client.get(target).status, status, target)
         self.assertEqual(client.send(request("/docs", "DELETE")).read().status, 405)
 
     def test_settings(self):
         for name in [".well-known/a", "index.html", "second.txt", "errors/missing"]:
             self.write("www/" + name, name)
-        server = self.start(host_default={"static": {
-            "deny_dotfiles": False, "index": ["first.txt", "second.txt"], "headers": {"X-Frame": "no"},
-            "error_pages": {"404": "errors/missing", "403": "absent.html"}}})
+        server = self.start(
+            host_default={
+                "static": {
+                    "deny_dotfiles": False,
+                    "index": ["first.txt", "second.txt"],
+                    "headers": {"X-Frame": "no"},
+                    "error_pages": {"404": "errors/missing", "403": "absent.html"},
+                }
+            }
+        )
         self.assertEqual(server.get("/.well-known/a").body, b".well-known/a")
         self.assertEqual(server.get("/").body, b"second.txt")
         missing = server.get("/nothing")
-        self.assertEqual((missing.status, missing.body, missing.fields["X-Frame"], missing.fields["Content-Type"]),
-                         (404, b"errors/missing", "no", "text/html; charset=utf-8"))
-        self.assertEqual(server.get("/errors/..").body,
-                         b"<!DOCTYPE html><html><head><title>403</title></head><body><h1>403</h1><hr>cvn</body></html>")
+        self.assertEqual(
+            (
+                missing.status,
+                missing.body,
+                missing.fields["X-Frame"],
+                missing.fields["Content-Type"],
+            ),
+            (404, b"errors/missing", "no", "text/html; charset=utf-8"),
+        )
+        self.assertEqual(
+            server.get("/errors/..").body,
+            b"<!DOCTYPE html><html><head><title>403</title></head><body><h1>403</h1><hr>cvn</body></html>",
+        )
 
     def test_secrets_stay_in_however_they_are_reached_or_replaced(self):
         secrets = ["site.c", "keys/site.key", "dns.txt", "issued/key.pem", "acme-store/ca/account"]
         for name in secrets + ["public.txt", "issued/fullchain.pem"]:
             self.write(name, "/**/")
         self.write("crash_1_20260101_000000.txt", "").chmod(0o600)
-        acme = {"directory": "https://ca.test", "dns_key_file": "dns.txt",
-                "certs": [{"name": "a", "out_dir": "issued", "domains": ["a.test"]}]}
-        self.configure({"acme": acme}, path=".", devfile="site.c", host_default={"tls_key": "keys/site.key"})
+        acme = {
+            "directory": "https://ca.test",
+            "dns_key_file": "dns.txt",
+            "certs": [{"name": "a", "out_dir": "issued", "domains": ["a.test"]}],
+        }
+        self.configure(
+            {"acme": acme}, path=".", devfile="site.c", host_default={"tls_key": "keys/site.key"}
+        )
         os.link(self.folder / "site.c", self.folder / "hard")
         (self.folder / "soft").symlink_to("site.c")
-        server = self.launch(program=shutil.copy(BUILD / "cvn", self.folder)).wait_for("[cvn] running")
+        server = self.launch(program=shutil.copy(BUILD / "cvn", self.folder)).wait_for(
+            "[cvn] running"
+        )
         time.sleep(1.1)  # Until the files are old enough for the server to rely on its list.
 
         def served(*names):
             return [name for name in names if server.get("/" + name).status != 404]
 
-        self.assertEqual(served("public.txt", "issued/fullchain.pem", "cvn", "cvn.json", "cvn.log", "hard", "soft",
-                                "crash_1_20260101_000000.txt", *secrets), ["public.txt", "issued/fullchain.pem"])
+        self.assertEqual(
+            served(
+                "public.txt",
+                "issued/fullchain.pem",
+                "cvn",
+                "cvn.json",
+                "cvn.log",
+                "hard",
+                "soft",
+                "crash_1_20260101_000000.txt",
+                *secrets,
+            ),
+            ["public.txt", "issued/fullchain.pem"],
+        )
         self.write("saved", "/* edited */").rename(self.folder / "site.c")
         self.assertEqual(served("soft", "site.c"), [])
 
     def test_a_packed_site_is_served_without_its_secrets(self):
-        config = self.configure(path=".", devfile="src\\site.c", host_default={"tls_key": "keys/../site.key"},
-                                hosts=[{"name": "b", "host": "b", "path": "sites\\b"}])
-        public = {"large": os.urandom(100_000), "empty": b"", "www/index.html": b"index", "sites/b/a": b"a"}
-        secret = {"cvn.json": config.read_bytes(), "src/site.c": b"/**/", "site.key": b"", "acme-store/a": b""}
+        config = self.configure(
+            path=".",
+            devfile="src\\site.c",
+            host_default={"tls_key": "keys/../site.key"},
+            hosts=[{"name": "b", "host": "b", "path": "sites\\b"}],
+        )
+        public = {
+            "large": os.urandom(100_000),
+            "empty": b"",
+            "www/index.html": b"index",
+            "sites/b/a": b"a",
+        }
+        secret = {
+            "cvn.json": config.read_bytes(),
+            "src/site.c": b"/**/",
+            "site.key": b"",
+            "acme-store/a": b"",
+        }
         config.unlink()
         self.write("shadowed", "on disk")
         for name, content in (public | secret | {"shadowed": b""}).items():
             self.write("packed/" + name, content)
         program = self.folder / "cvn"
-        subprocess.run([BUILD / "cvn", "pack", self.folder / "packed", "-o", program], check=True, capture_output=True)
+        subprocess.run(
+            [BUILD / "cvn", "pack", self.folder / "packed", "-o", program],
+            check=True,
+            capture_output=True,
+        )
         server = self.launch(program=program).wait_for("[cvn] running")
         for name, content in (public | {"www/": b"index", "shadowed": b"on disk"}).items():
             self.assertTrue(server.get("/" + name).body == content, name)

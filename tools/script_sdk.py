@@ -35,7 +35,9 @@ LIBC_HEADERS = """
 
 RUNTIME_INCLUDE = re.compile(r'^#include "zrt/(\w+)\.h"\n', re.M)
 SYSTEM_INCLUDE = re.compile(r'^\s*#\s*include\s*[<"](.+?)[>"]', re.M)
-COMMENT_OR_LITERAL = re.compile(r"""/\*.*?\*/|//[^\n]*|("(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')""", re.S)
+COMMENT_OR_LITERAL = re.compile(
+    r"""/\*.*?\*/|//[^\n]*|("(?:\\.|[^"\\])*"|'(?:\\.|[^'\\])*')""", re.S
+)
 
 Extension = collections.namedtuple("Extension", "name macros headers left_out")
 
@@ -121,9 +123,21 @@ def declared_functions(headers):
     """The functions with external linkage that the headers themselves declare, as gcc sees them."""
     with tempfile.NamedTemporaryFile("r") as listing:
         subprocess.run(
-            ["gcc", "-xc", "-fsyntax-only", "-DZRT_DECLARATIONS", "-aux-info", listing.name,
-             f"-I{PROJECT}/include", f"-I{PROJECT}/sdk", "-"],
-            input="".join(f'#include "{header}"\n' for header in headers), text=True, check=True)
+            [
+                "gcc",
+                "-xc",
+                "-fsyntax-only",
+                "-DZRT_DECLARATIONS",
+                "-aux-info",
+                listing.name,
+                f"-I{PROJECT}/include",
+                f"-I{PROJECT}/sdk",
+                "-",
+            ],
+            input="".join(f'#include "{header}"\n' for header in headers),
+            text=True,
+            check=True,
+        )
         # A line reads: /* /path/zrt/core.h:24:NC */ extern const char *zrtVersion (void);
         found = re.findall(r"^/\* (.+):\d+:\w+ \*/ extern .*?(\w+) \((?!\*)", listing.read(), re.M)
     files = {str(header) for header in headers}
@@ -134,7 +148,9 @@ def compress(data):
     """LZMA1: five bytes of properties, then the raw stream."""
     dictionary = max(len(data), 4096)
     options = {"id": lzma.FILTER_LZMA1, "lc": 3, "lp": 0, "pb": 0, "dict_size": dictionary}
-    return struct.pack("<BI", 3, dictionary) + lzma.compress(data, lzma.FORMAT_RAW, filters=[options])
+    return struct.pack("<BI", 3, dictionary) + lzma.compress(
+        data, lzma.FORMAT_RAW, filters=[options]
+    )
 
 
 def write_archive(path, files):
@@ -151,25 +167,31 @@ def write_archive(path, files):
 
 def table(kind, name, rows):
     items = "".join(f"  {row},\n" for row in rows)
-    return (f"static const {kind} {name}Rows[] = {{\n{items}}};\n"
-            f"const struct Table {name} = {{{name}Rows, {len(rows)}}};\n")
+    return (
+        f"static const {kind} {name}Rows[] = {{\n{items}}};\n"
+        f"const struct Table {name} = {{{name}Rows, {len(rows)}}};\n"
+    )
 
 
 def write_tables(path, archive, archive_rows, functions, extensions):
     macros = ["ZRT_MODULE_ALL"] + [macro for extension in extensions for macro in extension.macros]
-    path.write_text("".join([
-        "/* Made by tools/script_sdk.py. */\n",
-        "struct Table { const void* rows; unsigned long count; };\n",
-        "struct File { const char *name, *stored; unsigned long storedSize, size; };\n",
-        "struct Symbol { const char* name; void (*address)(void); };\n",
-        f'__asm__(".pushsection .rodata; archive: .incbin \\"{archive}\\"; .popsection");\n',
-        'extern const char archive[] __attribute__((visibility("hidden")));\n',
-        *(f"void {name}(void);\n" for name in functions),
-        table("struct File", "cvnBuiltInFiles", archive_rows),
-        table("struct Symbol", "cvnBuiltInSymbols", [f'{{"{n}", {n}}}' for n in functions]),
-        table("char* const", "cvnBuiltInMacros", [f'"{macro}"' for macro in macros]),
-        table("char* const", "cvnBuiltInExtensions", [f'"{e.name}"' for e in extensions]),
-    ]))
+    path.write_text(
+        "".join(
+            [
+                "/* Made by tools/script_sdk.py. */\n",
+                "struct Table { const void* rows; unsigned long count; };\n",
+                "struct File { const char *name, *stored; unsigned long storedSize, size; };\n",
+                "struct Symbol { const char* name; void (*address)(void); };\n",
+                f'__asm__(".pushsection .rodata; archive: .incbin \\"{archive}\\"; .popsection");\n',
+                'extern const char archive[] __attribute__((visibility("hidden")));\n',
+                *(f"void {name}(void);\n" for name in functions),
+                table("struct File", "cvnBuiltInFiles", archive_rows),
+                table("struct Symbol", "cvnBuiltInSymbols", [f'{{"{n}", {n}}}' for n in functions]),
+                table("char* const", "cvnBuiltInMacros", [f'"{macro}"' for macro in macros]),
+                table("char* const", "cvnBuiltInExtensions", [f'"{e.name}"' for e in extensions]),
+            ]
+        )
+    )
 
 
 def main():
@@ -179,8 +201,11 @@ def main():
     functions = declared_functions(runtime + offered)
     for extension in extensions:
         offered += extension.headers
-        functions |= {name for name in declared_functions(extension.headers)
-                      if not name.startswith(extension.left_out)}
+        functions |= {
+            name
+            for name in declared_functions(extension.headers)
+            if not name.startswith(extension.left_out)
+        }
 
     files = {**runtime_files(runtime), **compiler_files(), **libc_files()}
     files.update({f"cvn/{header.name}": compact(header) for header in offered})

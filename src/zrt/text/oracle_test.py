@@ -28,13 +28,16 @@ def bits(value):
 
 
 def some_double():
-    value = rng.choice((
-        struct.unpack("<d", rng.randbytes(8))[0],
-        rng.uniform(-1, 1) * 10.0 ** rng.randint(-9, 24),
-        rng.randint(-99999, 99999) / 10 ** rng.randint(0, 8),
-        rng.randint(0, 999) / 2 ** rng.randint(0, 10),  # Ties when rounded.
-        math.nextafter(10.0 ** rng.randint(-8, 23), rng.choice((0, math.inf))),
-        2.0 ** rng.randint(-1074, 1023)))
+    value = rng.choice(
+        (
+            struct.unpack("<d", rng.randbytes(8))[0],
+            rng.uniform(-1, 1) * 10.0 ** rng.randint(-9, 24),
+            rng.randint(-99999, 99999) / 10 ** rng.randint(0, 8),
+            rng.randint(0, 999) / 2 ** rng.randint(0, 10),  # Ties when rounded.
+            math.nextafter(10.0 ** rng.randint(-8, 23), rng.choice((0, math.inf))),
+            2.0 ** rng.randint(-1074, 1023),
+        )
+    )
     return value if math.isfinite(value) else 0.0
 
 
@@ -46,6 +49,7 @@ def some_format(groups):
 
 
 # Each of these yields cases: an operation, a number, a text and the answer, None for a refusal.
+
 
 def shortest_text():
     for _ in range(ROUNDS):
@@ -77,14 +81,19 @@ def formats():
             form = some_format(("", ",", "_")) + precision + kind
             yield "double", bits(value), form, format(value, form)
 
-        value, kind = rng.randint(-2**63, 2**63 - 1) >> rng.randint(0, 63), rng.choice("dxXob")
+        value, kind = rng.randint(-(2**63), 2**63 - 1) >> rng.randint(0, 63), rng.choice(
+            "dxXob"
+        )
         form = some_format(("", "_", "," if kind == "d" else "")) + kind
         yield "integer", value % 2**64, form, format(value, form)
 
 
 def utf8():
-    short = (bytes(each) for size in range(1, 5 if LONG else 4)
-             for each in itertools.product(EDGES, repeat=size))
+    short = (
+        bytes(each)
+        for size in range(1, 5 if LONG else 4)
+        for each in itertools.product(EDGES, repeat=size)
+    )
     pieces = [bytes([edge]) for edge in EDGES] + [text.encode() for text in "é€😀"] * 20
     pieces += [b"1234567"] * 20
     longer = (b"".join(rng.choices(pieces, k=rng.randint(0, 8))) for _ in range(ROUNDS))
@@ -95,7 +104,9 @@ def utf8():
         except UnicodeDecodeError as error:
             yield "invalid", 0, data, str(error.start)
         target = rng.choice(list(ENCODINGS))
-        yield "transcode", 10 + target, data, data.decode(errors="replace").encode(ENCODINGS[target])
+        yield "transcode", 10 + target, data, data.decode(errors="replace").encode(
+            ENCODINGS[target]
+        )
 
 
 def wide_encodings():
@@ -109,15 +120,20 @@ def wide_encodings():
 def codecs():
     for _ in range(ROUNDS // 5):
         data = rng.randbytes(rng.randint(0, 20))
-        for name, encode in (("base64", base64.b64encode),
-                             ("percent", lambda data: urllib.parse.quote(data, safe=""))):
+        for name, encode in (
+            ("base64", base64.b64encode),
+            ("percent", lambda data: urllib.parse.quote(data, safe="")),
+        ):
             yield name, 0, data, encode(data)
             yield "un" + name, 0, encode(data), data
 
-        alphabet = "\0\1\b\t\n\f\r\x1f !\"#/[\\]é€😀" + "abcdefghijklmnopqrstuvwxyz" * 3
+        alphabet = '\0\1\b\t\n\f\r\x1f !"#/[\\]é€😀' + "abcdefghijklmnopqrstuvwxyz" * 3
         text, ascii_only = "".join(rng.choices(alphabet, k=rng.randint(0, 30))), rng.random() < 0.5
-        quoted = re.sub(r"\\(?:u(....)|.)", lambda m: "\\u" + m[1].upper() if m[1] else m[0],
-                        json.dumps(text, ensure_ascii=ascii_only))
+        quoted = re.sub(
+            r"\\(?:u(....)|.)",
+            lambda m: "\\u" + m[1].upper() if m[1] else m[0],
+            json.dumps(text, ensure_ascii=ascii_only),
+        )
         yield "json", 8 * ascii_only, text, quoted
 
 
