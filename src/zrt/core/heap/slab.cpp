@@ -18,34 +18,6 @@ Slot* slotAt(uintptr_t slab, size_t sizeClass, size_t index) {
   return reinterpret_cast<Slot*>(slab + kFirstSlot + index * Slot::stride(sizeClass));
 }
 
-// Cuts aligned slabs from larger allocations.
-class SlabSource {
- public:
-  // The address of a slab, or 0.
-  uintptr_t take() {
-    Lock lock(mutex_);
-    if (next_ == end_ && !grow()) return 0;
-    // Makes room in the map now, so that entering the finished slab can't fail.
-    if (!gSlabClasses.store(next_, 0)) return 0;
-    return std::exchange(next_, next_ + kSlabSize);
-  }
-
- private:
-  static constexpr size_t kRegionSize = 1 << 20;
-
-  bool grow() {
-    // At least 16 bytes stay before the first slab, where a stray pointer's header would be read.
-    auto region = reinterpret_cast<uintptr_t>(backingAllocate(kRegionSize + kSlabSize));
-    if (!region) return false;
-    next_ = region + kSlabSize - region % kSlabSize;
-    end_ = next_ + kRegionSize;
-    return true;
-  }
-
-  Mutex mutex_;
-  uintptr_t next_ = 0, end_ = 0;
-};
-
 // The whole chains of one class that no thread holds.
 class alignas(64) Depot {
  public:
@@ -64,11 +36,9 @@ class alignas(64) Depot {
   Chains chains_;
 };
 
-constinit SlabSource gSlabs;
 constinit Depot gDepots[kClassCount];
 
-Slot* chainFromNewSlab(size_t sizeClass) {
-  uintptr_t slab = gSlabs.take();
+Slot* chainFromNewSlab(uintptr_t slab, size_t sizeClass) {
   if (!slab) return nullptr;
   Slot* chain = nullptr;
   for (size_t index = slotsPerSlab(sizeClass); index-- > 0;) {
@@ -83,11 +53,27 @@ Slot* chainFromNewSlab(size_t sizeClass) {
 
 }  // namespace
 
+uintptr_t SlabSource::take() {
+  if (next_ == end_ && !grow()) return 0;
+  // Makes room in the map now, so that entering the finished slab can't fail.
+  if (!gSlabClasses.store(next_, 0)) return 0;
+  return std::exchange(next_, next_ + kSlabSize);
+}
+
+bool SlabSource::grow() {
+  // At least 16 bytes stay before the first slab, where a stray pointer's header would be read.
+  auto region = reinterpret_cast<uintptr_t>(backingAllocate(kRegionSize + kSlabSize));
+  if (!region) return false;
+  next_ = region + kSlabSize - region % kSlabSize;
+  end_ = next_ + kRegionSize;
+  return true;
+}
+
 bool SlotCache::restock(size_t sizeClass) {
   Slot* chain = spares_[sizeClass].pop();
   if (chain) --spareCount_;
   if (!chain) chain = gDepots[sizeClass].pop();
-  if (!chain) chain = chainFromNewSlab(sizeClass);
+  if (!chain) chain = chainFromNewSlab(slabs_.take(), sizeClass);
   open_[sizeClass] = {chain, 0};
   return chain;
 }

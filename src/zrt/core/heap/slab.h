@@ -112,6 +112,22 @@ class Chains {
   Slot* top_ = nullptr;
 };
 
+// Cuts aligned slabs from larger allocations. Each thread has its own: where the slabs of two
+// threads alternate, the processor fetches ahead into the other's, and both run at a third of their
+// speed.
+class SlabSource {
+ public:
+  // The address of a slab, or 0.
+  uintptr_t take();
+
+ private:
+  static constexpr size_t kRegionSize = 1 << 20;
+
+  bool grow();
+
+  uintptr_t next_ = 0, end_ = 0;
+};
+
 // One thread's free slots.
 class SlotCache {
  public:
@@ -159,6 +175,7 @@ class SlotCache {
   OpenChain open_[kClassCount];
   Chains spares_[kClassCount];
   size_t spareCount_ = 0;
+  SlabSource slabs_;
 };
 
 // The live pooled block that an address lies in; empty if there is none.
