@@ -35,9 +35,6 @@ class StringBuilder {
     return true;
   }
   bool append(char byte) { return append({&byte, 1}); }
-  bool appendRepeat(std::string_view text, size_t count) {
-    return note(zrtStrBufAppendRepeat(&buffer_, strView(text), count));
-  }
   [[gnu::format(printf, 2, 3)]] bool appendFormat(cstr format, ...);
 
   // For writing in place: room() gives the end of the text with space for `count` more bytes, or
