@@ -66,9 +66,9 @@ ZRT_API size_t zrtUtf16Encode(uint32 iScalar, uint16* pOutput);
 /* ---- Validation. Bad content shows in the result and sets no error. ---- */
 
 /* `pError`, if given, receives the offset of the first bad sequence, or ZRT_NPOS. */
-ZRT_API bool zrtUtf8Valid(zstrview tText, size_t* pError);
-ZRT_API bool zrtUtf16Valid(zutf16view tText, size_t* pError);
-ZRT_API bool zrtUtf32Valid(zutf32view tText, size_t* pError);
+ZRT_API ZRT_NODISCARD bool zrtUtf8Valid(zstrview tText, size_t* pError);
+ZRT_API ZRT_NODISCARD bool zrtUtf16Valid(zutf16view tText, size_t* pError);
+ZRT_API ZRT_NODISCARD bool zrtUtf32Valid(zutf32view tText, size_t* pError);
 /* The number of scalars, or ZRT_NPOS. */
 ZRT_API size_t zrtUtf8Count(zstrview tText);
 ZRT_API size_t zrtUtf16Count(zutf16view tText);

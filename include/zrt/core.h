@@ -16,6 +16,13 @@
 #define ZRT_API extern
 #endif
 
+/* Marks a verdict, which a caller must look at. It follows ZRT_API. */
+#ifdef __cplusplus
+#define ZRT_NODISCARD [[nodiscard]]
+#else
+#define ZRT_NODISCARD
+#endif
+
 #define ZRT_VERSION_MAJOR 2
 #define ZRT_VERSION_MINOR 0
 #define ZRT_VERSION_PATCH 0

@@ -65,21 +65,24 @@ ZRT_API size_t zrtAesGcmTagSize(const zaesgcm* pState);
 ZRT_API bool zrtAesGcmEncrypt(const zaesgcm* pState, const void* pNonce, size_t iNonceSize,
                               const void* pAad, size_t iAadSize, const void* pPlain, size_t iSize,
                               void* pCipher, void* pTag);
-ZRT_API bool zrtAesGcmDecrypt(const zaesgcm* pState, const void* pNonce, size_t iNonceSize,
-                              const void* pAad, size_t iAadSize, const void* pCipher, size_t iSize,
-                              const void* pTag, void* pPlain);
+ZRT_API ZRT_NODISCARD bool zrtAesGcmDecrypt(const zaesgcm* pState, const void* pNonce,
+                                            size_t iNonceSize, const void* pAad, size_t iAadSize,
+                                            const void* pCipher, size_t iSize, const void* pTag,
+                                            void* pPlain);
 ZRT_API bool zrtAesGcmSeal(const zaesgcm* pState, const void* pNonce, size_t iNonceSize,
                            const void* pAad, size_t iAadSize, const void* pPlain, size_t iSize,
                            void* pOutput, size_t iCapacity);
-ZRT_API bool zrtAesGcmOpen(const zaesgcm* pState, const void* pNonce, size_t iNonceSize,
-                           const void* pAad, size_t iAadSize, const void* pInput, size_t iInputSize,
-                           void* pPlain, size_t iCapacity);
+ZRT_API ZRT_NODISCARD bool zrtAesGcmOpen(const zaesgcm* pState, const void* pNonce,
+                                         size_t iNonceSize, const void* pAad, size_t iAadSize,
+                                         const void* pInput, size_t iInputSize, void* pPlain,
+                                         size_t iCapacity);
 
 /* GCM with the data as AAD and no text. */
 ZRT_API bool zrtAesGmac(const zaesgcm* pState, const void* pNonce, size_t iNonceSize,
                         const void* pData, size_t iSize, void* pTag);
-ZRT_API bool zrtAesGmacVerify(const zaesgcm* pState, const void* pNonce, size_t iNonceSize,
-                              const void* pData, size_t iSize, const void* pTag);
+ZRT_API ZRT_NODISCARD bool zrtAesGmacVerify(const zaesgcm* pState, const void* pNonce,
+                                            size_t iNonceSize, const void* pData, size_t iSize,
+                                            const void* pTag);
 
 /* ---- ChaCha20, Poly1305 and the two together (RFC 8439) ---- */
 
@@ -118,14 +121,16 @@ ZRT_API bool zrtPoly1305(const void* pKey, const void* pData, size_t iSize, void
 ZRT_API bool zrtChaCha20Poly1305Encrypt(const void* pKey, const void* pNonce, const void* pAad,
                                         size_t iAadSize, const void* pPlain, size_t iSize,
                                         void* pCipher, void* pTag);
-ZRT_API bool zrtChaCha20Poly1305Decrypt(const void* pKey, const void* pNonce, const void* pAad,
-                                        size_t iAadSize, const void* pCipher, size_t iSize,
-                                        const void* pTag, void* pPlain);
+ZRT_API ZRT_NODISCARD bool zrtChaCha20Poly1305Decrypt(const void* pKey, const void* pNonce,
+                                                      const void* pAad, size_t iAadSize,
+                                                      const void* pCipher, size_t iSize,
+                                                      const void* pTag, void* pPlain);
 ZRT_API bool zrtChaCha20Poly1305Seal(const void* pKey, const void* pNonce, const void* pAad,
                                      size_t iAadSize, const void* pPlain, size_t iSize,
                                      void* pOutput, size_t iCapacity);
-ZRT_API bool zrtChaCha20Poly1305Open(const void* pKey, const void* pNonce, const void* pAad,
-                                     size_t iAadSize, const void* pInput, size_t iInputSize,
-                                     void* pPlain, size_t iCapacity);
+ZRT_API ZRT_NODISCARD bool zrtChaCha20Poly1305Open(const void* pKey, const void* pNonce,
+                                                   const void* pAad, size_t iAadSize,
+                                                   const void* pInput, size_t iInputSize,
+                                                   void* pPlain, size_t iCapacity);
 
 #endif

@@ -44,6 +44,6 @@ typedef enum zcryptohash {
 ZRT_API size_t zrtCryptoHashSize(zcryptohash eHash);
 
 /* Compares in a time that depends on the size alone. */
-ZRT_API bool zrtConstTimeEqual(const void* pLeft, const void* pRight, size_t iSize);
+ZRT_API ZRT_NODISCARD bool zrtConstTimeEqual(const void* pLeft, const void* pRight, size_t iSize);
 
 #endif

@@ -24,7 +24,7 @@
 #define ZRT_P384_SHARED_SIZE 48u
 
 /* An invalid point is no error. */
-ZRT_API bool zrtP256Valid(const void* pPublic);
+ZRT_API ZRT_NODISCARD bool zrtP256Valid(const void* pPublic);
 ZRT_API bool zrtP256Multiply(const void* pScalar, const void* pPoint, void* pOutput);
 /* Fails when the sum is the point at infinity. */
 ZRT_API bool zrtP256Add(const void* pLeft, const void* pRight, void* pOutput);
@@ -32,7 +32,7 @@ ZRT_API bool zrtP256Public(const void* pPrivate, void* pPublic);
 ZRT_API bool zrtP256Shared(const void* pPrivate, const void* pPeerPublic, void* pShared);
 ZRT_API bool zrtP256KeyPair(void* pPrivate, void* pPublic);
 
-ZRT_API bool zrtP384Valid(const void* pPublic);
+ZRT_API ZRT_NODISCARD bool zrtP384Valid(const void* pPublic);
 ZRT_API bool zrtP384Multiply(const void* pScalar, const void* pPoint, void* pOutput);
 ZRT_API bool zrtP384Add(const void* pLeft, const void* pRight, void* pOutput);
 ZRT_API bool zrtP384Public(const void* pPrivate, void* pPublic);
@@ -69,14 +69,16 @@ ZRT_API bool zrtEcdsaP384SignDer(zcryptohash Hash, const void* pHash, const void
                                  void* pDer, size_t iCapacity, size_t* pSize);
 
 /* These take a digest of any size but 0, and either s. */
-ZRT_API bool zrtEcdsaP256Verify(const void* pHash, size_t iHashSize, const void* pSignature,
-                                const void* pPublic);
-ZRT_API bool zrtEcdsaP256VerifyDer(const void* pHash, size_t iHashSize, const void* pDer,
-                                   size_t iDerSize, const void* pPublic);
-ZRT_API bool zrtEcdsaP384Verify(const void* pHash, size_t iHashSize, const void* pSignature,
-                                const void* pPublic);
-ZRT_API bool zrtEcdsaP384VerifyDer(const void* pHash, size_t iHashSize, const void* pDer,
-                                   size_t iDerSize, const void* pPublic);
+ZRT_API ZRT_NODISCARD bool zrtEcdsaP256Verify(const void* pHash, size_t iHashSize,
+                                              const void* pSignature, const void* pPublic);
+ZRT_API ZRT_NODISCARD bool zrtEcdsaP256VerifyDer(const void* pHash, size_t iHashSize,
+                                                 const void* pDer, size_t iDerSize,
+                                                 const void* pPublic);
+ZRT_API ZRT_NODISCARD bool zrtEcdsaP384Verify(const void* pHash, size_t iHashSize,
+                                              const void* pSignature, const void* pPublic);
+ZRT_API ZRT_NODISCARD bool zrtEcdsaP384VerifyDer(const void* pHash, size_t iHashSize,
+                                                 const void* pDer, size_t iDerSize,
+                                                 const void* pPublic);
 
 /* ---- X25519 and X448 (RFC 7748) ----
  *
@@ -141,10 +143,11 @@ ZRT_API bool zrtEd25519SignMode(const zed25519key* pKey, zed25519mode eMode, con
 
 /* Strict: every encoding must be canonical, and the public key a point of the prime order (else
  * VALUE with ZCRYPTO_ERROR_KEY). A bad signature gives PROTOCOL with ZCRYPTO_ERROR_SIGNATURE. */
-ZRT_API bool zrtEd25519Verify(const void* pPublic, const void* pMessage, size_t iMessageSize,
-                              const void* pSignature);
-ZRT_API bool zrtEd25519VerifyMode(const void* pPublic, zed25519mode eMode, const void* pContext,
-                                  size_t iContextSize, const void* pMessage, size_t iMessageSize,
-                                  const void* pSignature);
+ZRT_API ZRT_NODISCARD bool zrtEd25519Verify(const void* pPublic, const void* pMessage,
+                                            size_t iMessageSize, const void* pSignature);
+ZRT_API ZRT_NODISCARD bool zrtEd25519VerifyMode(const void* pPublic, zed25519mode eMode,
+                                                const void* pContext, size_t iContextSize,
+                                                const void* pMessage, size_t iMessageSize,
+                                                const void* pSignature);
 
 #endif

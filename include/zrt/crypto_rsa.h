@@ -58,8 +58,9 @@ ZRT_API bool zrtRsaPrivate(const zrsaprivatekey* pKey, const void* pInput, size_
 
 ZRT_API bool zrtRsaPkcs1Sign(const zrsaprivatekey* pKey, zcryptohash iHash, const void* pHash,
                              void* pSignature);
-ZRT_API bool zrtRsaPkcs1Verify(const zrsapublickey* pKey, zcryptohash iHash, const void* pHash,
-                               const void* pSignature, size_t iSignatureSize);
+ZRT_API ZRT_NODISCARD bool zrtRsaPkcs1Verify(const zrsapublickey* pKey, zcryptohash iHash,
+                                             const void* pHash, const void* pSignature,
+                                             size_t iSignatureSize);
 
 /* `iMaskHash`, one of the same five, is the hash of MGF1. The first form draws a salt as long as
  * the digest; the second takes the caller's, which may be empty. */
@@ -69,8 +70,9 @@ ZRT_API bool zrtRsaPssSignSalt(const zrsaprivatekey* pKey, zcryptohash iHash, zc
                                const void* pSalt, size_t iSaltSize, const void* pHash,
                                void* pSignature);
 /* A caller that takes `iSaltSize` from outside must not let it be ZRT_RSA_PSS_SALT_ANY. */
-ZRT_API bool zrtRsaPssVerify(const zrsapublickey* pKey, zcryptohash iHash, zcryptohash iMaskHash,
-                             size_t iSaltSize, const void* pHash, const void* pSignature,
-                             size_t iSignatureSize);
+ZRT_API ZRT_NODISCARD bool zrtRsaPssVerify(const zrsapublickey* pKey, zcryptohash iHash,
+                                           zcryptohash iMaskHash, size_t iSaltSize,
+                                           const void* pHash, const void* pSignature,
+                                           size_t iSignatureSize);
 
 #endif

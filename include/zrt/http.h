@@ -20,7 +20,7 @@ typedef enum zhttpversion { ZHTTP_VERSION_1_0 = 10, ZHTTP_VERSION_1_1 = 11 } zht
 /* ---- Tokens ---- */
 
 /* The tests in this header answer false without an error, unless an argument is unusable. */
-ZRT_API bool zrtHttpTokenValid(zstrview tText);
+ZRT_API ZRT_NODISCARD bool zrtHttpTokenValid(zstrview tText);
 /* Compares without regard to ASCII case; the texts need not be tokens. */
 ZRT_API bool zrtHttpTokenEqual(zstrview tLeft, zstrview tRight);
 /* Strips spaces and tabs from both ends. */
@@ -45,7 +45,7 @@ typedef struct zhttpfield {
 
 ZRT_API bool zrtHttpFieldNameEqual(zstrview tLeft, zstrview tRight);
 /* No control byte but the tab. Also the rule for a reason phrase. */
-ZRT_API bool zrtHttpFieldValueValid(zstrview tValue);
+ZRT_API ZRT_NODISCARD bool zrtHttpFieldValueValid(zstrview tValue);
 /* Splits one line, given without its CRLF. A malformed line is false without an error. */
 ZRT_API bool zrtHttpFieldParse(zstrview tLine, zhttpfield* pField);
 /* A block is field lines without the empty line after them; the last may lack its CRLF. */
@@ -89,7 +89,7 @@ ZRT_API zhttpnext zrtHttpFieldTokenFind(const zhttpfield* pFields, size_t iCount
 /* ---- Quoted strings ---- */
 
 /* False with ZERR_VALUE for a bad byte between the quotes, without an error if they are missing. */
-ZRT_API bool zrtHttpQuotedValid(zstrview tQuoted);
+ZRT_API ZRT_NODISCARD bool zrtHttpQuotedValid(zstrview tQuoted);
 /* Writers that take the quotes and escapes off, and put them on. */
 ZRT_API bool zrtHttpQuotedRead(zstrview tQuoted, void* pOutput, size_t iCapacity, size_t* pSize);
 ZRT_API bool zrtHttpQuotedWrite(zstrview tValue, void* pOutput, size_t iCapacity, size_t* pSize);
@@ -118,7 +118,7 @@ ZRT_API bool zrtHttpDirectiveCount(zstrview tDirectives, size_t* pCount);
 ZRT_API zhttpnext zrtHttpDirectiveFind(zstrview tDirectives, zstrview tName, zhttpparam* pParam);
 
 /* Whether the value, unescaped, is a token, and is that token in any case. */
-ZRT_API bool zrtHttpParamTokenValid(const zhttpparam* pParam);
+ZRT_API ZRT_NODISCARD bool zrtHttpParamTokenValid(const zhttpparam* pParam);
 ZRT_API bool zrtHttpParamTokenEqual(const zhttpparam* pParam, zstrview tToken);
 
 /* Yields a parameter's value, unescaped, byte by byte. The members are private. */
@@ -295,15 +295,15 @@ typedef struct zhttptarget {
 
 /* The value of a Host field: host and optional port, no user. It may be empty. */
 ZRT_API bool zrtHttpHostParse(zstrview tValue, zhttpauthority* pAuthority);
-ZRT_API bool zrtHttpHostValid(zstrview tValue);
+ZRT_API ZRT_NODISCARD bool zrtHttpHostValid(zstrview tValue);
 ZRT_API bool zrtHttpHostEqual(zstrview tLeft, zstrview tRight);
 /* Whether a parameter's value, unescaped, is such a host. */
-ZRT_API bool zrtHttpParamHostValid(const zhttpparam* pParam);
+ZRT_API ZRT_NODISCARD bool zrtHttpParamHostValid(const zhttpparam* pParam);
 /* Addresses as RFC 3986 writes them: no leading zeros, no zone, no brackets. */
-ZRT_API bool zrtHttpIpv4Valid(zstrview tValue);
-ZRT_API bool zrtHttpIpv6Valid(zstrview tValue);
+ZRT_API ZRT_NODISCARD bool zrtHttpIpv4Valid(zstrview tValue);
+ZRT_API ZRT_NODISCARD bool zrtHttpIpv6Valid(zstrview tValue);
 /* Whether the members of a record, which may be hand-made, agree with each other. */
-ZRT_API bool zrtHttpAuthorityValid(const zhttpauthority* pAuthority);
+ZRT_API ZRT_NODISCARD bool zrtHttpAuthorityValid(const zhttpauthority* pAuthority);
 /* The port, or `iDefault` if none is written. ZERR_RANGE for one above 65535. */
 ZRT_API bool zrtHttpAuthorityPort(const zhttpauthority* pAuthority, uint16 iDefault, uint16* pPort);
 

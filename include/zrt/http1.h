@@ -112,7 +112,7 @@ ZRT_API zhttp1status zrtHttp1ResponseParse(zbytesview tInput, zhttp1head* pHead,
 ZRT_API const zhttpfield* zrtHttp1Field(const zhttp1head* pHead, zstrview tName);
 
 /* Not empty, and no space, control byte or '#'. The form is zrtHttpTargetParse's business. */
-ZRT_API bool zrtHttp1TargetValid(zstrview tTarget);
+ZRT_API ZRT_NODISCARD bool zrtHttp1TargetValid(zstrview tTarget);
 
 typedef struct zhttp1transfercoding {
   zstrview Name;

@@ -82,7 +82,7 @@ typedef struct zhttpacceptencoding {
 } zhttpacceptencoding;
 
 ZRT_API void zrtHttpAcceptEncodingInit(zhttpacceptencoding* pAccept);
-ZRT_API bool zrtHttpAcceptEncodingValid(const zhttpacceptencoding* pAccept);
+ZRT_API ZRT_NODISCARD bool zrtHttpAcceptEncodingValid(const zhttpacceptencoding* pAccept);
 /* Merges one value, whole or not at all. A coding that is named twice keeps the higher quality. */
 ZRT_API bool zrtHttpAcceptEncodingAdd(zhttpacceptencoding* pAccept, zstrview tValue);
 ZRT_API bool zrtHttpAcceptEncodingParse(const zhttpfield* pFields, size_t iCount,

@@ -49,7 +49,7 @@ ZRT_API zhttpnext zrtHttpExpectFieldNext(const zhttpfield* pFields, size_t iCoun
                                          zhttpexpectfieldcursor* pCursor, zhttpexpectation* pItem);
 
 /* Check a whole value; bad syntax is ZERR_VALUE for both. */
-ZRT_API bool zrtHttpExpectValid(zstrview tValue);
+ZRT_API ZRT_NODISCARD bool zrtHttpExpectValid(zstrview tValue);
 ZRT_API bool zrtHttpExpectCount(zstrview tValue, size_t* pCount);
 
 /* What a request with these fields expects. */

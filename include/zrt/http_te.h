@@ -57,7 +57,7 @@ ZRT_API zhttpnext zrtHttpTeFieldNext(const zhttpfield* pFields, size_t iCount,
                                      zhttptefieldcursor* pCursor, zhttptecoding* pItem);
 
 /* Check a whole value; bad syntax is ZERR_VALUE for both. */
-ZRT_API bool zrtHttpTeValid(zstrview tValue);
+ZRT_API ZRT_NODISCARD bool zrtHttpTeValid(zstrview tValue);
 ZRT_API bool zrtHttpTeCount(zstrview tValue, size_t* pCount);
 
 ZRT_API bool zrtHttpTeParse(const zhttpfield* pFields, size_t iCount, zhttpteinfo* pInfo);

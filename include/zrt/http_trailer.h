@@ -5,9 +5,9 @@
 #include "zrt/http.h"
 
 /* A token, and not a field that frames, routes, authenticates or describes the message. */
-ZRT_API bool zrtHttpTrailerNameValid(zstrview tName);
+ZRT_API ZRT_NODISCARD bool zrtHttpTrailerNameValid(zstrview tName);
 /* Whether these trailers may be sent; ZERR_VALUE if not. */
-ZRT_API bool zrtHttpTrailerSectionValid(const zhttpfield* pTrailers, size_t iCount);
+ZRT_API ZRT_NODISCARD bool zrtHttpTrailerSectionValid(const zhttpfield* pTrailers, size_t iCount);
 
 /* The names that the Trailer fields among a head's fields announce. A forbidden one is an error. */
 ZRT_API bool zrtHttpTrailerCount(const zhttpfield* pFields, size_t iCount, size_t* pCount);

@@ -33,7 +33,7 @@ ZRT_API zhttpnext zrtHttpUpgradeFieldNext(const zhttpfield* pFields, size_t iCou
                                           zhttpupgradeitem* pItem);
 
 /* Check a whole value; bad syntax is ZERR_VALUE for both. */
-ZRT_API bool zrtHttpUpgradeValid(zstrview tValue);
+ZRT_API ZRT_NODISCARD bool zrtHttpUpgradeValid(zstrview tValue);
 ZRT_API bool zrtHttpUpgradeCount(zstrview tValue, size_t* pCount);
 
 /* At least one item is required. */

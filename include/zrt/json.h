@@ -76,7 +76,7 @@ ZRT_API zvalue* zrtJsonParseFile(cstr sPath);
 ZRT_API zvalue* zrtJsonReadFile(cstr sPath, const zjsonreadconfig* pConfig);
 
 /* Checks syntax and default limits without building anything. Doesn't look for repeated names. */
-ZRT_API bool zrtJsonValid(zstrview tText);
+ZRT_API ZRT_NODISCARD bool zrtJsonValid(zstrview tText);
 
 typedef enum zjsoneventtype {
   ZJSON_EVENT_NULL = 0,

@@ -53,7 +53,7 @@ ZRT_API bool zrtListNodeInit(zlistnode* pNode);
 /* Whether the list is initialised. Sets no error. */
 ZRT_API bool zrtListReady(const zlist* pList);
 /* Checks every link. */
-ZRT_API bool zrtListValidate(const zlist* pList);
+ZRT_API ZRT_NODISCARD bool zrtListValidate(const zlist* pList);
 
 /* A list that is refused counts as empty. */
 ZRT_API bool zrtListEmpty(const zlist* pList);

@@ -136,7 +136,7 @@ ZRT_API void zrtStrBufFree(zstrbuf* pBuffer);
 ZRT_API void zrtStrBufClear(zstrbuf* pBuffer);
 ZRT_API zstrview zrtStrBufView(const zstrbuf* pBuffer);
 /* Whether the fields agree; if not, every call fails with STATE. */
-ZRT_API bool zrtStrBufValid(const zstrbuf* pBuffer);
+ZRT_API ZRT_NODISCARD bool zrtStrBufValid(const zstrbuf* pBuffer);
 /* Tells whether the view borrows the contents, and from which offset. Fails for a view that starts
  * in the buffer's block without lying inside the contents. */
 ZRT_API bool zrtStrBufAlias(const zstrbuf* pBuffer, zstrview tText, bool* pAlias, size_t* pOffset);

@@ -197,7 +197,7 @@ Owned<char> resolve(std::string_view base, std::string_view name) {
 }
 
 Owned<char> resolveList(std::string_view base, std::string_view list) {
-  StringBuilder resolved;
+  text::StringBuilder resolved;
   for (std::string_view item; !(item = takeListItem(list)).empty();) {
     Owned<char> path = resolve(base, item);
     if (!path) return nullptr;

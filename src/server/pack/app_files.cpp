@@ -15,7 +15,7 @@ Pack* gAppPack;
 
 struct AppDirectory {
   AppDirectory() {
-    std::string_view parent = asText(kNativePaths.parse(platform::executablePath()).Parent);
+    std::string_view parent = asText(file::kNativePaths.parse(platform::executablePath()).Parent);
     parent.copy(path, parent.size());
   }
   platform::PathBuffer path = ".";
@@ -59,7 +59,7 @@ const Pack::Entry* findPacked(std::string_view name) {
 
 AppFile readAppFile(cstr path) {
   IsolateError isolated;
-  Owned<char> resolved = isPath(path) ? resolveAppPath(path) : nullptr;
+  Owned<char> resolved = file::isPath(path) ? resolveAppPath(path) : nullptr;
   if (!resolved) return {};
   size_t size;
   if (bytes data = zrtFileReadAll(resolved.get(), &size)) return {{data, size}, Owned<uint8>(data)};

@@ -17,7 +17,8 @@ std::string_view entryName(std::string_view path, char (&buffer)[kMaxNameSize]) 
     return {};
   }
   char* end = buffer;
-  for (std::string_view segment; !(segment = zrt::kNativePaths.takeComponent(path)).empty();) {
+  for (std::string_view segment;
+       !(segment = zrt::file::kNativePaths.takeComponent(path)).empty();) {
     if (segment == "." || segment == "..") return {};
     if (end != buffer) *end++ = '/';
     end = std::copy(segment.begin(), segment.end(), end);

@@ -57,7 +57,7 @@ Pack::Flaw Pack::load(cstr path) {
     return zrtReadAtFull(file_.get(), offset, record, sizeof *record, nullptr);
   };
   uint64 size;
-  if (!(file_ = openFile(path, ZFILE_READ)) || !zrtFileSize(file_.get(), &size)) {
+  if (!(file_ = file::openFile(path, ZFILE_READ)) || !zrtFileSize(file_.get(), &size)) {
     return Flaw::kUnreadable;
   }
   if (size < kFrame) return Flaw::kAbsent;

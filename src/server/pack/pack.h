@@ -59,7 +59,7 @@ class Pack {
   Flaw loadIndex(const pack::Header& header);
   zrt::Owned<uint8> readBlock(uint64 offset, size_t size) const;
 
-  zrt::FilePtr file_;
+  zrt::file::FilePtr file_;
   uint64 start_ = 0;
   uint64 size_ = 0;
   zrt::Owned<uint8> index_;  // The entries' names point into it.

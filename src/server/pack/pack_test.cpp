@@ -4,7 +4,7 @@
 
 #include "server/pack/app_files.h"
 #include "server/pack/compression.h"
-#include "server/pack/test_pack.h"
+#include "server/pack/pack_testing.h"
 #include "testing/test.h"
 
 namespace cvn {

@@ -117,14 +117,14 @@ bool strip(cstr path, cstr output) {
 void createParents(zroot* root, char* name) {
   for (char* slash = name; (slash = std::strchr(slash, '/')); *slash++ = '/') {
     *slash = '\0';
-    zrtRootDirCreate(root, name, kSharedDirectoryMode);
+    zrtRootDirCreate(root, name, file::kSharedDirectoryMode);
   }
 }
 
 // Whatever has the name is replaced and never written into: it may be a link to elsewhere or a
 // FIFO.
 bool replaceFile(zroot* root, cstr name, zbytesview content) {
-  RootWalk walk;
+  file::RootWalk walk;
   uint64 unique;
   if (!walk.resolve(root, name, false) || !zrtSecureRandom(&unique, sizeof unique)) return false;
   char draftName[40];
@@ -135,7 +135,7 @@ bool replaceFile(zroot* root, cstr name, zbytesview content) {
   bool replacing = platform::statPath(target, false, &old) == 0 && old.Type == ZFILE_TYPE_FILE;
   constexpr uint32 kFlags = ZFILE_WRITE | ZFILE_CREATE | ZFILE_EXCLUSIVE;
   zfile file{.flags = kFlags};
-  if (platform::openFile(draft, kFlags, replacing ? old.Mode & 0777 : kSharedFileMode,
+  if (platform::openFile(draft, kFlags, replacing ? old.Mode & 0777 : file::kSharedFileMode,
                          &file.descriptor) != 0) {
     return false;
   }

@@ -27,7 +27,7 @@ struct Base {
     Pack::Flaw flaw;
     Owned<Pack> previous = Pack::open(kSelf, &flaw);
     if (!previous && flaw != Pack::Flaw::kAbsent) return refuse(flaw, platform::executablePath());
-    if (!(file = openFile(kSelf, ZFILE_READ)) || !zrtFileSize(file.get(), &size)) {
+    if (!(file = file::openFile(kSelf, ZFILE_READ)) || !zrtFileSize(file.get(), &size)) {
       return refuse("cannot read: %s", platform::executablePath());
     }
     if (previous) {
@@ -37,7 +37,7 @@ struct Base {
     return true;
   }
 
-  FilePtr file;
+  file::FilePtr file;
   uint64 size;
 };
 
@@ -50,7 +50,7 @@ class Site {
   bool checkConfiguration() const {
     zfileinfo info;
     return (zrtRootStat(root_.get(), "cvn.json", false, &info) && isPacked(info) &&
-            FilePtr(zrtRootFileOpenRegular(root_.get(), "cvn.json", &info))) ||
+            file::FilePtr(zrtRootFileOpenRegular(root_.get(), "cvn.json", &info))) ||
            refuse("site directory must contain cvn.json: %s", directory_);
   }
 
@@ -127,8 +127,8 @@ class Site {
 
   Owned<uint8> read(cstr name, size_t* size) const {
     zfileinfo info;
-    FilePtr file(zrtRootFileOpenRegular(root_.get(), name, &info));
-    return file ? readToEnd(file.get(), kMaxEntrySize, size) : nullptr;
+    file::FilePtr file(zrtRootFileOpenRegular(root_.get(), name, &info));
+    return file ? file::readToEnd(file.get(), kMaxEntrySize, size) : nullptr;
   }
 
   cstr directory_;
@@ -147,7 +147,7 @@ bool build(cstr directory, cstr output) {
   if (!site.checkConfiguration() || !base.open() || !site.scan()) return false;
   size_t count = site.entries().size();
   std::printf("[pack] base %" PRIu64 " bytes + %zu files, compressing...\n", base.size, count);
-  FilePtr data = createScratchFile();
+  file::FilePtr data = createScratchFile();
   if (!data) return refuse("cannot create temp file");
   if (!site.storeIn(data.get())) return false;
 

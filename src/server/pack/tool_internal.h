@@ -30,7 +30,7 @@ class Program {
   bool publish() { return zrtFlush(file()) && draft_->close() && draft_->publish(true) == 0; }
 
  private:
-  std::optional<zrt::Draft> draft_;
+  std::optional<zrt::file::Draft> draft_;
 };
 
 // False after a refusal.

@@ -29,9 +29,9 @@ bool buildIndex(std::span<const Pack::Entry> entries, Vector<uint8>* index) {
 
 }  // namespace
 
-FilePtr createScratchFile() {
+file::FilePtr createScratchFile() {
   str path;
-  FilePtr file(zrtFileTemp(nullptr, ".cvn-pack-", nullptr, &path));
+  file::FilePtr file(zrtFileTemp(nullptr, ".cvn-pack-", nullptr, &path));
   Owned<char> owner(path);
   return file && zrtFileDelete(path) ? std::move(file) : nullptr;
 }

@@ -8,7 +8,7 @@
 namespace cvn {
 
 // An empty file without a name, which is gone when it is closed.
-zrt::FilePtr createScratchFile();
+zrt::file::FilePtr createScratchFile();
 
 // Writes the first `size` bytes of `from` at the cursor of `to`.
 bool copyBytes(zfile* from, uint64 size, zfile* to);

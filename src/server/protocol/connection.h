@@ -11,7 +11,7 @@
 
 namespace cvn {
 
-class Connection : public zrt::StreamKeeper {
+class Connection : public zrt::net::StreamKeeper {
  public:
   // Has every worker close its connections once what they have queued is sent, or reset them.
   static void closeAll(znetengine* engine);
@@ -38,7 +38,7 @@ class Connection : public zrt::StreamKeeper {
   void streamClosed() override { zrt::destroy(this); }
 
   Use use_;
-  zrt::StreamPtr stream_;
+  zrt::net::StreamPtr stream_;
   zrt::Link<Connection> link_;
   uint64 idleTimeout_;
   uint64 lastActive_ = 0;

@@ -101,7 +101,7 @@ void Response::sendLasting(zbytesview body) const {
   }
 }
 
-void Response::sendFile(ServedFile file) const {
+void Response::sendFile(file::ServedFile file) const {
   uint64 length = file.info.Size, toSend = wantsBody() ? length : 0;
   bool small = toSend <= kInlineLimit;
   auto read = [&](uint8* room) { return readWhole(file.descriptor.get(), room, toSend); };

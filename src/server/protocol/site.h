@@ -26,7 +26,7 @@ struct Site {
   bool denyDotFiles = true;
   zrt::Vector<zrt::Owned<char>> indexFiles;
   zrt::Vector<ErrorPage> errorPages;
-  zrt::StringBuilder extraFields;  // Whole lines.
+  zrt::text::StringBuilder extraFields;  // Whole lines.
 };
 
 }  // namespace cvn

@@ -25,7 +25,7 @@ class StaticFiles {
   bool serveFromDisk(cstr path) const;
   bool serveFromPack(std::string_view path) const;
   bool sendPacked(std::string_view path) const;
-  bool sendIfRegular(std::string_view path, zrt::ServedFile file, uint16 status,
+  bool sendIfRegular(std::string_view path, zrt::file::ServedFile file, uint16 status,
                      std::string_view type) const;
   template <class Send>
   bool tryIndexFiles(std::string_view directory, Send send) const;

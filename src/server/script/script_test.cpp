@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "server/pack/test_pack.h"
+#include "server/pack/pack_testing.h"
 #include "server/script/vfs.h"
 #include "testing/test.h"
 #include "zrt/coroutine.h"

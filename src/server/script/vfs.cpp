@@ -31,7 +31,7 @@ class Name {
  public:
   // Returns an error code.
   int assign(string_view path) {
-    constexpr PathStyle kEitherSlash(ZPATH_WINDOWS);
+    constexpr file::PathStyle kEitherSlash(ZPATH_WINDOWS);
     size_t depth = 0;
     for (string_view segment; !(segment = kEitherSlash.takeComponent(path)).empty();) {
       if (segment == ".." && depth) {

@@ -1,11 +1,13 @@
 // Whatever allocation fails, nothing leaks and the caller's data is still the caller's.
-#include "testing/async.h"
-#include "testing/memory.h"
+#include "testing/async_testing.h"
+#include "testing/memory_testing.h"
 #include "zrt/channel.h"
 #include "zrt/executor.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 TEST(FailedAllocation, LeavesTheDataWithTheCaller) {
   using Start = std::function<zfuture*(zfuture * source, const ztaskargs& args)>;

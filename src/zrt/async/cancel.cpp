@@ -13,7 +13,7 @@
 #include "zrt/core/linked_list.h"
 #include "zrt/core/lock.h"
 
-namespace zrt {
+namespace zrt::async {
 
 struct CancelNode {
   Link<CancelNode> link;
@@ -21,7 +21,7 @@ struct CancelNode {
   zcancel* token;
 };
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 struct zcancel {
   zrt::RefCount refs;
@@ -31,13 +31,13 @@ struct zcancel {
   const void* claim = nullptr;
   zcancel* parent = nullptr;  // Owned.
   zrt::Mutex mutex;
-  zrt::LinkedList<zrt::CancelNode, &zrt::CancelNode::link> nodes;  // Newest first.
+  zrt::LinkedList<zrt::async::CancelNode, &zrt::async::CancelNode::link> nodes;  // Newest first.
 };
 
 // Its nodes follow it in the same block.
 struct zcancelwatch {
   zrt::RefCount refs;  // The registration, and each request that is looking at the watch.
-  zrt::CancelPtr token;
+  zrt::async::CancelPtr token;
   zcancelproc procedure;
   ptr data;
   const zcancelwatchownershipv1* policy;
@@ -52,12 +52,12 @@ struct zcancelwatch {
   bool cleared = false;
   const void* claim = nullptr;
 
-  std::span<zrt::CancelNode> nodes() {
-    return {reinterpret_cast<zrt::CancelNode*>(this + 1), nodeCount};
+  std::span<zrt::async::CancelNode> nodes() {
+    return {reinterpret_cast<zrt::async::CancelNode*>(this + 1), nodeCount};
   }
 };
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 constinit std::atomic<uint64> gRequestCount;
@@ -142,9 +142,10 @@ zcancelwatch* attach(zcancel* token, zcancelproc procedure, ptr data,
 
 uint64 cancelRequestCount() { return gRequestCount; }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zcancel* zrtCancelCreate() { return new (onHeap()) zcancel; }
 

@@ -4,7 +4,7 @@
 #include "zrt/cancel.h"
 #include "zrt/core/owned.h"
 
-namespace zrt {
+namespace zrt::async {
 
 using CancelPtr = Handle<zcancel, zrtCancelDestroy>;
 using CancelWatchPtr = Handle<zcancelwatch, zrtCancelUnwatch>;
@@ -35,4 +35,4 @@ class OnCancel {
   bool failed_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::async

@@ -1,9 +1,11 @@
 #include <latch>
 
-#include "testing/async.h"
+#include "testing/async_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 TEST(Cancel, ReachesDescendantsOnceAndNewestFirst) {
   CancelPtr root(zrtCancelCreate()), child(zrtCancelChild(root.get()));

@@ -5,7 +5,7 @@
 
 #include "zrt/core/checked.h"
 
-namespace zrt {
+namespace zrt::async {
 
 void OfferQueue::add(Offer* offer) {
   List& list = listOf(offer);
@@ -148,9 +148,10 @@ bool checkAndClear(zchannel* storage) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 bool zrtChannelInit(zchannel* channel, size_t capacity) {
   size_t size;

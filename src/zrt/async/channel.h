@@ -11,7 +11,7 @@
 #include "zrt/async/waiter.h"
 #include "zrt/channel.h"
 
-namespace zrt {
+namespace zrt::async {
 
 // One call that waits.
 struct ChannelWait {
@@ -116,4 +116,4 @@ bool isAlignedArray(const T* data, size_t count) {
          count <= SIZE_MAX / sizeof(T) && zrtMemRangeValid(data, count * sizeof(T));
 }
 
-}  // namespace zrt
+}  // namespace zrt::async

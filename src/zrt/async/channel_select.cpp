@@ -10,7 +10,7 @@
 #include "zrt/async/channel.h"
 #include "zrt/core/vector.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 using Cases = std::span<const zchannelcase>;
@@ -186,9 +186,10 @@ zwaitresult awaitOne(const zchannelcase& request, zdeadline deadline) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zchannelcase zrtChannelCaseSend(zchannel* channel, ptr item) {
   return {channel, ZCHANNEL_OP_SEND, item, nullptr};

@@ -2,10 +2,12 @@
 
 #include <random>
 
-#include "testing/async.h"
+#include "testing/async_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 class Chan {
  public:

@@ -7,7 +7,7 @@
 
 #include "zrt/async/future_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 enum class Rule { kAll, kAny, kRace };
@@ -219,9 +219,10 @@ zfuture* combineByPolicy(Rule rule, zfuture* const* futures, size_t count, ptr d
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zfuture* zrtFutureAll(zfuture* const* futures, size_t count) {
   return combine(Rule::kAll, futures, count);

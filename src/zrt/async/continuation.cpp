@@ -2,7 +2,7 @@
 // procedure, and its release frees the record.
 #include "zrt/async/future_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 constexpr zfuturestate kAnyState = ZFUTURE_PENDING;
@@ -76,9 +76,10 @@ zfuture* attachOwned(zfuture* source, const Request& request) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zfuture* zrtFutureContinue(zfuture* source, zfuturecontinueproc procedure, ptr data) {
   return attach(source, {kAnyState, procedure, nullptr, data});

@@ -1,7 +1,9 @@
-#include "testing/async.h"
+#include "testing/async_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 void addOne(const zfutureresult* input, zpromise* output, ptr) {
   zrtPromiseResolve(output, item(number(input->Value) + 1));

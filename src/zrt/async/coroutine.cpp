@@ -5,7 +5,7 @@
 
 #include "zrt/async/scheduler.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 constexpr ErrorDomain kErrors{"zrt.coroutine"};
@@ -102,9 +102,10 @@ void suspend(zcoro* coroutine) {
 
 void finishUnstarted(zcoro* coroutine) { finish(coroutine, ZCORO_TERM_CANCELLED); }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zcoro* zrtCoCreate(zcoroproc procedure, ptr data, const zcoroargs* args) {
   Owned<zcoro> coroutine(new (onHeap()) zcoro);

@@ -8,7 +8,7 @@
 #include "zrt/core/error.h"
 #include "zrt/coroutine.h"
 
-namespace zrt {
+namespace zrt::async {
 struct Scheduled;
 }
 
@@ -21,8 +21,9 @@ struct zcoro {
   ptr data;
   zcorofinalproc finalize;
   ptr finalizeData;
-  zrt::CancelPtr token;
-  zrt::Scheduled* scheduled = nullptr;  // The record around this one, if a scheduler made it.
+  zrt::async::CancelPtr token;
+  zrt::async::Scheduled* scheduled =
+      nullptr;  // The record around this one, if a scheduler made it.
 
   std::atomic<zcorostate> state = ZCORO_READY;
   zcoroterm term = ZCORO_TERM_NONE;
@@ -37,7 +38,7 @@ struct zcoro {
   bool stopping() const { return zrtCancelRequested(token.get()); }
 };
 
-namespace zrt {
+namespace zrt::async {
 
 // Unlike a thread's id it is never reused, so nobody inherits what an ended thread left behind.
 uint64 threadSerial();
@@ -55,4 +56,4 @@ void suspend(zcoro* coroutine);
 // Ends a coroutine that never ran.
 void finishUnstarted(zcoro* coroutine);
 
-}  // namespace zrt
+}  // namespace zrt::async

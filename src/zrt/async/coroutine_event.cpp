@@ -3,7 +3,7 @@
 #include "zrt/async/coroutine.h"
 #include "zrt/async/waiter.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 struct Event {
@@ -31,9 +31,10 @@ bool isUnused(Event* event) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 bool zrtCoEventInit(zcoevent* event, bool manualReset, bool signaled) {
   if (!event) return fail(ZERR_ARGUMENT);

@@ -1,10 +1,12 @@
 #include <cfenv>
 #include <cstdio>
 
-#include "testing/async.h"
+#include "testing/async_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 struct Final {
   int calls = 0;

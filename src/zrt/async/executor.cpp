@@ -12,7 +12,7 @@
 #include "zrt/core/lock.h"
 #include "zrt/temp.h"
 
-namespace zrt {
+namespace zrt::async {
 
 struct ExecutorWorker {
   Mutex mutex;
@@ -33,16 +33,16 @@ struct ExecutorWorker {
   }
 };
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 // The workers follow it in the same block, and then their rings.
 struct zexecutor {
-  std::span<zrt::ExecutorWorker> workers;
+  std::span<zrt::async::ExecutorWorker> workers;
   size_t queueLimit;
   std::atomic<bool> closed = false, cancelling = false, stopping = false;
-  zrt::WorkerThreads threads;
+  zrt::async::WorkerThreads threads;
 
-  zrt::IdleWorkers idle;
+  zrt::async::IdleWorkers idle;
   std::atomic<uint64> unfinished = 0;
   std::atomic<uint32> rotation = 0;
   std::atomic<uint64> cancelled = 0, rejected = 0;
@@ -50,7 +50,7 @@ struct zexecutor {
   zrt::Condition drained;
 };
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 using Worker = ExecutorWorker;
@@ -194,9 +194,10 @@ zexecutor* allocate(size_t threads, size_t queueLimit) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zexecutor* zrtExecutorCreate(const zexecutorconfig* given) {
   zexecutorconfig config = given ? *given : zexecutorconfig{};

@@ -2,7 +2,7 @@
 
 #include <latch>
 
-#include "testing/async.h"
+#include "testing/async_testing.h"
 
 namespace zrt::test {
 namespace {

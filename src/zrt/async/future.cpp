@@ -1,7 +1,7 @@
 // Making, completing, reading and freeing futures.
 #include "zrt/async/future_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 bool isOpen(const zfuture* future) {
@@ -69,9 +69,10 @@ bool tryComplete(zfuture* future, const FutureOutcome& outcome) {
 
 zcancel* producerToken(const zpromise* promise) { return promise->future->token.get(); }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zpromise* zrtPromiseCreate(zfuture** out, zcancel* parent) {
   if (!out) return fail(ZERR_ARGUMENT);

@@ -4,7 +4,7 @@
 #include "zrt/async/cancel.h"
 #include "zrt/future_bridge.h"
 
-namespace zrt {
+namespace zrt::async {
 
 using FuturePtr = Handle<zfuture, zrtFutureDestroy>;
 using PromisePtr = Handle<zpromise, zrtPromiseDestroy>;
@@ -33,4 +33,4 @@ void watchOrRun(zfuture* future, zfuturewatch* watch, zfuturewatchproc notify,
 // zrtFutureBridgeWatch with a watch that owns a reference to `data`.
 bool watchBridgeOwned(zfuturebridge* bridge, ptr data, const zcancelwatchownershipv1* policy);
 
-}  // namespace zrt
+}  // namespace zrt::async

@@ -4,7 +4,7 @@
 #include "zrt/async/future.h"
 #include "zrt/async/policy.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 struct Bridge {
@@ -67,9 +67,10 @@ bool watchBridgeOwned(zfuturebridge* bridge, ptr data, const zcancelwatchownersh
                [&](zcancel* token) { return zrtCancelWatchOwnedV1(token, data, policy); });
 }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 bool zrtFutureBridgeInit(zfuturebridge* bridge, zpromise* promise) {
   if (!checkStorage(bridge)) return false;

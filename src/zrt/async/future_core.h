@@ -8,7 +8,7 @@
 #include "zrt/async/policy.h"
 #include "zrt/async/waiter.h"
 
-namespace zrt {
+namespace zrt::async {
 
 // What a zfuturewatch holds.
 struct FutureWatch {
@@ -58,7 +58,7 @@ inline bool isComplete(const zfuturepayloadownershipv1* policy) {
   return hasOwnSize(policy) && policy->Drop && policy->Trace;
 }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 struct zpromise {
   zfuture* future;
@@ -72,12 +72,12 @@ struct zfuture {
   bool completing = false;  // A completion is requesting the token and will publish next.
   bool cleared = false;     // This and the claim belong to a collector.
   const void* claim = nullptr;
-  zrt::FutureOutcome outcome;
+  zrt::async::FutureOutcome outcome;
   zrtownershipref producer = {};
   const zfutureproducerownershipv1* producerPolicy = nullptr;
-  zrt::CancelPtr token;
-  zrt::WatchList watches;
-  zrt::WaiterQueue coroutines;
+  zrt::async::CancelPtr token;
+  zrt::async::WatchList watches;
+  zrt::async::WaiterQueue coroutines;
   zpromise promise{this};
 
   bool pending() const { return outcome.state == ZFUTURE_PENDING; }

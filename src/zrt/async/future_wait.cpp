@@ -2,6 +2,7 @@
 #include "zrt/async/future_core.h"
 
 using namespace zrt;
+using namespace zrt::async;
 
 zwaitresult zrtFutureWait(zfuture* future) {
   return zrtFutureWaitUntil(future, ZRT_DEADLINE_NEVER);

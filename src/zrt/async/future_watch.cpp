@@ -1,7 +1,7 @@
 // Watches on futures, and the batches in which they are notified.
 #include "zrt/async/future_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 // A watch's procedures, copied while its storage is certain to be there.
@@ -127,9 +127,10 @@ void watchOrRun(zfuture* future, zfuturewatch* watch, zfuturewatchproc notify,
   callbacks.release();
 }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 bool zrtFutureWatchInit(zfuturewatch* watch, zfuturewatchproc notify,
                         zfuturewatchreleaseproc release, ptr data) {

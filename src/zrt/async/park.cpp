@@ -3,7 +3,7 @@
 
 #include "zrt/async/scheduler_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 // With the scheduler's mutex held: what ends the coroutine's wait now, its deadline aside. A join
@@ -85,9 +85,10 @@ void withdrawNudge(Scheduled* coroutine) {
   coroutine->nudged = false;
 }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 bool zrtCoWake(zcoro* coroutine) {
   if (!coroutine) return fail(ZERR_ARGUMENT);

@@ -4,7 +4,7 @@
 #include "zrt/core/error.h"
 #include "zrt/core/ownership.h"
 
-namespace zrt {
+namespace zrt::async {
 
 inline bool isComplete(const zrtownershipops* ops) { return ops && ops->Count && ops->Trace; }
 
@@ -41,4 +41,4 @@ void dropKeepingError(Drop drop, Data data) {
   return count.release();
 }
 
-}  // namespace zrt
+}  // namespace zrt::async

@@ -1,7 +1,7 @@
 // The life of a scheduler and of its coroutines, and the step that runs them.
 #include "zrt/async/scheduler_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 bool checkOwn(const zcosched* scheduler) {
@@ -122,9 +122,10 @@ void destroyScheduled(Scheduled* doomed) {
   destroy(doomed);
 }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zcosched* zrtCoSchedCreate() { return zrtCoSchedCreateLimit(0); }
 

@@ -3,7 +3,7 @@
 
 #include "zrt/coroutine.h"
 
-namespace zrt {
+namespace zrt::async {
 
 // A coroutine together with its place in a scheduler.
 struct Scheduled;
@@ -22,4 +22,4 @@ void withdrawNudge(Scheduled* coroutine);
 bool resumeOutOfTurn(Scheduled* coroutine);
 void destroyScheduled(Scheduled* coroutine);
 
-}  // namespace zrt
+}  // namespace zrt::async

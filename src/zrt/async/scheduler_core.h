@@ -14,7 +14,7 @@
 #include "zrt/core/linked_list.h"
 #include "zrt/core/lock.h"
 
-namespace zrt {
+namespace zrt::async {
 
 struct Scheduled {
   zcosched* scheduler;
@@ -52,10 +52,10 @@ void endPark(Scheduled* coroutine, zwaitresult result);
 // With the mutex held: ends the parks that have been woken or have run out.
 void endDueParks(zcosched* scheduler);
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 struct zcosched {
-  using Scheduled = zrt::Scheduled;
+  using Scheduled = zrt::async::Scheduled;
 
   uint64 thread;
   size_t postLimit;
@@ -64,13 +64,13 @@ struct zcosched {
   std::atomic<size_t> aliveCount = 0;
   zrt::LinkedList<Scheduled, &Scheduled::turn> ready;
   // Has room for every coroutine alive, so that parking needs no memory.
-  zrt::IndexedHeap<Scheduled, &Scheduled::timerPosition, zrt::wakesFirst> timers;
+  zrt::IndexedHeap<Scheduled, &Scheduled::timerPosition, zrt::async::wakesFirst> timers;
   bool stepping = false;
 
   zrt::Mutex mutex;
   zrt::Condition signal;
   zrt::LinkedList<Scheduled, &Scheduled::waking> wakes;
-  zrt::LinkedList<zrt::Post, &zrt::Post::link> posts;
+  zrt::LinkedList<zrt::async::Post, &zrt::async::Post::link> posts;
   size_t postCount = 0;
   bool closed = false;  // Written only by the scheduler's thread, which reads it freely.
 

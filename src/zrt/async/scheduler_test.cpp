@@ -1,10 +1,12 @@
 #include <algorithm>
 #include <random>
 
-#include "testing/async.h"
+#include "testing/async_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 void runPosted(zcosched*, ptr step) { runStep(step); }
 

@@ -2,7 +2,7 @@
 
 #include "zrt/async/future_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 bool obeys(const ztaskvalue& value, const zfuturepayloadownershipv1* policy) {
@@ -118,9 +118,9 @@ void finishTask(Task* task) {
   Task::release(task);
 }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 const zfutureproducerownershipv1* zrtTaskProducerPolicyV1Get() {
-  static constexpr zfutureproducerownershipv1 kPolicy{sizeof kPolicy, zrt::Task::release};
+  static constexpr zfutureproducerownershipv1 kPolicy{sizeof kPolicy, zrt::async::Task::release};
   return &kPolicy;
 }

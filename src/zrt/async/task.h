@@ -10,7 +10,7 @@
 #include "zrt/core/ownership.h"
 #include "zrt/task.h"
 
-namespace zrt {
+namespace zrt::async {
 
 class Task;
 
@@ -75,4 +75,4 @@ class Task {
   [[maybe_unused]] const void* claim_ = nullptr;
 };
 
-}  // namespace zrt
+}  // namespace zrt::async

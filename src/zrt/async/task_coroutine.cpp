@@ -3,7 +3,7 @@
 #include "zrt/async/task.h"
 #include "zrt/core/error.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 ptr runTask(ptr task) {
@@ -43,9 +43,10 @@ bool deliver(zcosched* scheduler, Task* task, size_t stackSize) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zfuture* zrtTaskCo(zcosched* scheduler, ztaskproc procedure, ptr data, const ztaskargs* args,
                    size_t stackSize) {

@@ -10,7 +10,7 @@
 #include "zrt/core/lock.h"
 #include "zrt/task.h"
 
-namespace zrt {
+namespace zrt::async {
 
 void releaseGroup(ztaskgroup* group);
 using GroupPtr = Handle<ztaskgroup, releaseGroup>;
@@ -24,26 +24,27 @@ struct GroupItem {
   zfuturewatch watch;
 };
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 struct ztaskgroup {
   size_t limit;
   uint32 cancelOn;
   zrt::RefCount refs{1};  // The creator's, and one for each item that names the group.
-  zrt::CancelPtr token;
-  zrt::FuturePair done;  // The promise is taken by whoever resolves it.
+  zrt::async::CancelPtr token;
+  zrt::async::FuturePair done;  // The promise is taken by whoever resolves it.
 
   mutable zrt::Mutex mutex;
   ztaskgroupstats stats = {.FirstIndex = SIZE_MAX, .Accepting = true};
   zrt::ErrorPtr firstError;
   // The tracked items that a cancellation, and the children that a close, has yet to reach.
-  zrt::LinkedList<zrt::GroupItem, &zrt::GroupItem::toCancel> uncancelled;
-  zrt::LinkedList<zrt::GroupItem, &zrt::GroupItem::toClose> unclosed;
+  zrt::LinkedList<zrt::async::GroupItem, &zrt::async::GroupItem::toCancel> uncancelled;
+  zrt::LinkedList<zrt::async::GroupItem, &zrt::async::GroupItem::toClose> unclosed;
 
-  zrt::CancelWatchPtr cancelWatch;  // Last, so that it is gone before what its procedure uses.
+  zrt::async::CancelWatchPtr
+      cancelWatch;  // Last, so that it is gone before what its procedure uses.
 };
 
-namespace zrt {
+namespace zrt::async {
 
 void releaseGroup(ztaskgroup* group) {
   if (releaseScoped(group->refs)) destroy(group);
@@ -215,9 +216,10 @@ zfuture* startTask(ztaskgroup* group, bool argumentsGiven, Start start) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 ztaskgroup* zrtTaskGroupCreate(const ztaskgroupconfig* given) {
   const ztaskgroupconfig config = given ? *given : ztaskgroupconfig{};

@@ -1,7 +1,9 @@
-#include "testing/async.h"
+#include "testing/async_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 using GroupPtr = Handle<ztaskgroup, zrtTaskGroupDestroy>;
 

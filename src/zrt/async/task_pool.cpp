@@ -3,7 +3,7 @@
 
 #include "zrt/async/task_pool_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 // ---- With the mutex held ----
@@ -163,9 +163,10 @@ void reclaimPoolResource(ztaskpool* pool, ReclaimJob* job) {
   announceWork(pool, 1).wake();
 }
 
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 ztaskpool* zrtTaskPoolCreate(const ztaskpoolconfig* given) {
   ztaskpoolconfig config = given ? *given : ztaskpoolconfig{};

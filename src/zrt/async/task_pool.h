@@ -5,7 +5,7 @@
 #include "zrt/core/linked_list.h"
 #include "zrt/task.h"
 
-namespace zrt {
+namespace zrt::async {
 
 // Usually part of the resource, which its procedure may free.
 struct ReclaimJob {
@@ -22,4 +22,4 @@ struct ReclaimJob {
 void releasePoolResource(ztaskpool* pool);
 void reclaimPoolResource(ztaskpool* pool, ReclaimJob* job);
 
-}  // namespace zrt
+}  // namespace zrt::async

@@ -12,35 +12,35 @@
 #include "zrt/async/waiter.h"
 #include "zrt/async/worker_threads.h"
 
-namespace zrt {
+namespace zrt::async {
 using TaskList = LinkedList<Task, &Task::link>;
 }
 
 struct ztaskpool {
   mutable zrt::Mutex mutex;
   ztaskpoolstats stats = {};
-  zrt::TaskList queue, running;
+  zrt::async::TaskList queue, running;
   size_t queueLength = 0;
   uint64 requestsAtPurge = 0;
-  zrt::LinkedList<zrt::ReclaimJob, &zrt::ReclaimJob::link> reclaims;
+  zrt::LinkedList<zrt::async::ReclaimJob, &zrt::async::ReclaimJob::link> reclaims;
   size_t unfinishedReclaims = 0;
   size_t resources = 0;
-  zrt::WaiterQueue submitters;  // Waiting for room.
+  zrt::async::WaiterQueue submitters;  // Waiting for room.
   zrt::Condition drained;
   bool destroying = false;
   bool stopping = false;
 
   // Whether a worker has reason to take the mutex. Raised with the mutex held.
   std::atomic<bool> hasWork = false;
-  zrt::IdleWorkers idle;
-  zrt::WorkerThreads workers;
+  zrt::async::IdleWorkers idle;
+  zrt::async::WorkerThreads workers;
   std::atomic<size_t> callers = 0;
 
   bool cleared = false;  // This and the claim belong to a collector.
   const void* claim = nullptr;
 };
 
-namespace zrt {
+namespace zrt::async {
 
 // Marks a call that comes back to the pool after letting go of its mutex. Those of its own workers
 // end before it has drained, and need no mark.
@@ -64,4 +64,4 @@ class PoolCall {
 IdleWorkers::Roused announceWork(ztaskpool* pool, size_t workers);
 void cancelAll(ztaskpool* pool, TaskList& tasks);
 
-}  // namespace zrt
+}  // namespace zrt::async

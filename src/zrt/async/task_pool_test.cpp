@@ -1,9 +1,11 @@
 #include "zrt/async/task_pool.h"
 
-#include "testing/async.h"
+#include "testing/async_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 // One worker, which is busy until `blocker` is cancelled, and a queue for one task.
 struct BusyPool : testing::Test {

@@ -2,7 +2,7 @@
 #include "zrt/async/future_core.h"
 #include "zrt/async/task_pool_core.h"
 
-namespace zrt {
+namespace zrt::async {
 namespace {
 
 // ---- With the mutex held ----
@@ -114,9 +114,10 @@ zfuture* submitWithPolicy(ztaskpool* pool, TaskSpec spec, const zfuturepayloadow
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::async
 
 using namespace zrt;
+using namespace zrt::async;
 
 zfuture* zrtTaskSubmit(ztaskpool* pool, ztaskproc procedure, ptr data, const ztaskargs* args) {
   return submit(pool, {procedure, data, args});

@@ -1,8 +1,10 @@
-#include "testing/async.h"
+#include "testing/async_testing.h"
 #include "zrt/temp.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace async;
 
 TEST(Task, PublishesWhatItsProcedureSays) {
   const struct {

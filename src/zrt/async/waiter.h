@@ -9,7 +9,7 @@
 #include "zrt/core/linked_list.h"
 #include "zrt/core/lock.h"
 
-namespace zrt {
+namespace zrt::async {
 
 class Waiter {
  public:
@@ -81,4 +81,4 @@ class WaiterQueue {
   LinkedList<Waiter, &Waiter::link> waiters_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::async

@@ -8,7 +8,7 @@
 #include "zrt/core/thread.h"
 #include "zrt/core/vector.h"
 
-namespace zrt {
+namespace zrt::async {
 
 class WorkerThreads {
  public:
@@ -103,4 +103,4 @@ class IdleWorkers {
   std::atomic<uint32> permits_ = 0;
 };
 
-}  // namespace zrt
+}  // namespace zrt::async

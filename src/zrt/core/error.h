@@ -72,6 +72,28 @@ struct ErrorDomain {
                                    uint64 offset, uint64 line, uint64 column) const;
 };
 
+// What all errors of one call share: `constexpr Call kBind{kNetErrors, ZNET_ERROR_BIND, "bind"};`
+struct Call {
+  ErrorDomain domain;
+  int32 code;
+  cstr operation;
+
+  Failed fail(zerrkind kind, cstr message) const {
+    return domain.fail(kind, code, operation, message);
+  }
+  Failed refuse(cstr message) const { return fail(ZERR_ARGUMENT, message); }
+  Failed failWithCause(zerrkind kind, cstr message) const {
+    return domain.failWithCause(kind, code, operation, message);
+  }
+  Failed failSystem(int systemCode, cstr message) const {
+    return domain.failSystem(code, operation, systemCode, message);
+  }
+  // For what a platform service returned: true for 0.
+  bool check(int systemCode, cstr message) const {
+    return systemCode == 0 || failSystem(systemCode, message);
+  }
+};
+
 // Where the running fiber's current error lives. Writing it calls no handler and counts nothing.
 inline zerror*& currentErrorSlot() {
   FiberLocal& local = fiberLocal();

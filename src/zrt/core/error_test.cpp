@@ -2,7 +2,7 @@
 
 #include <thread>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/sync.h"
 
 namespace zrt {

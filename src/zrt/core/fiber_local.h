@@ -10,8 +10,12 @@
 
 namespace zrt {
 
+namespace value {
 class BusyMark;
+}
+namespace async {
 struct NotificationBatch;
+}
 
 struct FiberLocal {
   zerror* error = nullptr;
@@ -19,8 +23,8 @@ struct FiberLocal {
   bool inErrorHandler = false;
   ztemparena ownTempArena = {};
   ztemparena* tempArena = nullptr;  // When set, it stands in for the fiber's own.
-  NotificationBatch* notifications = nullptr;
-  const BusyMark* busyValues = nullptr;
+  async::NotificationBatch* notifications = nullptr;
+  const value::BusyMark* busyValues = nullptr;
   void* runningScript = nullptr;  // The server's: the script whose code is being called.
 
   // Frees what the fiber still owns. For its end; the struct is usable afterwards.

@@ -1,4 +1,4 @@
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/error_format.h"
 
 namespace zrt {

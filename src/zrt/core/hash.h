@@ -3,24 +3,17 @@
 
 #include <cstring>
 
+#include "zrt/core/bytes.h"
 #include "zrt/hash.h"
 
 namespace zrt {
-
-// Reads a little-endian word from any address.
-template <class Word>
-Word readWord(const uint8* data) {
-  Word word;
-  std::memcpy(&word, data, sizeof word);
-  return word;
-}
 
 // memcmp for equality, without the call for the usual short key.
 inline bool equalBytes(const uint8* left, const uint8* right, size_t size) {
   auto endsEqual = [&]<class Word>(Word) {
     size_t last = size - sizeof(Word);
-    return ((readWord<Word>(left) ^ readWord<Word>(right)) |
-            (readWord<Word>(left + last) ^ readWord<Word>(right + last))) == 0;
+    return ((loadLittle<Word>(left) ^ loadLittle<Word>(right)) |
+            (loadLittle<Word>(left + last) ^ loadLittle<Word>(right + last))) == 0;
   };
   if (size >= 8) return size <= 16 ? endsEqual(uint64{}) : std::memcmp(left, right, size) == 0;
   if (size >= 4) return endsEqual(uint32{});
@@ -36,11 +29,11 @@ struct Hash64 {
     auto* input = static_cast<const uint8*>(data);
     if (size > 16) return hashLong(input, size);
     if (size >= 8) {
-      return finish(readWord<uint64>(input), readWord<uint64>(input + size - 8), start ^ size,
+      return finish(loadLittle<uint64>(input), loadLittle<uint64>(input + size - 8), start ^ size,
                     size);
     }
     if (size >= 4) {
-      return finish(readWord<uint32>(input), readWord<uint32>(input + size - 4), start ^ size,
+      return finish(loadLittle<uint32>(input), loadLittle<uint32>(input + size - 4), start ^ size,
                     size);
     }
     if (size == 0) return finish(0, 0, start, 0);

@@ -8,7 +8,7 @@
 namespace zrt {
 namespace {
 
-constexpr auto read32 = readWord<uint32>;
+constexpr auto read32 = loadLittle<uint32>;
 
 constexpr uint32 shiftMix(uint32 value, int shift) { return value ^ value >> shift; }
 
@@ -82,8 +82,8 @@ Words multiplyHalves(Words words, uint32 factor) {
 
 void absorbStripe(const uint8* stripe, Words* sums, Words* keys) {
   for (size_t i = 0; i < kVectors; i++, stripe += sizeof(Words)) {
-    Words high = readWord<Words>(stripe + kStripeSize / 2) ^ sums[i];
-    Words low = (readWord<Words>(stripe) ^ keys[i]) + high;
+    Words high = loadLittle<Words>(stripe + kStripeSize / 2) ^ sums[i];
+    Words low = (loadLittle<Words>(stripe) ^ keys[i]) + high;
     sums[i] = high ^ low >> 1;
     Words key = multiplyHalves(low, 0xF0D9649B);
     key = multiplyHalves(key ^ key >> 13 ^ key << 5, 0x29A7935D) ^ sums[i];

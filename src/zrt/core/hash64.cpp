@@ -20,7 +20,7 @@ constexpr Hash64 publicHash(uint64 seed) {
 }
 
 uint64 absorb(const uint8* pair, uint64 secret, uint64 state) {
-  return Hash64::mix(readWord<uint64>(pair) ^ secret, readWord<uint64>(pair + 8) ^ state);
+  return Hash64::mix(loadLittle<uint64>(pair) ^ secret, loadLittle<uint64>(pair + 8) ^ state);
 }
 
 }  // namespace
@@ -42,7 +42,7 @@ uint64 Hash64::hashLong(const uint8* input, size_t size) const {
     state = absorb(input + 16 * i, secret[kSecretOfPair[i]], state);
   }
   const uint8* end = input + size;
-  return finish(readWord<uint64>(end - 16) ^ size, readWord<uint64>(end - 8), state, size);
+  return finish(loadLittle<uint64>(end - 16) ^ size, loadLittle<uint64>(end - 8), state, size);
 }
 
 Hash64 drawSecretHash() {

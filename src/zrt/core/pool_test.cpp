@@ -4,7 +4,7 @@
 #include <map>
 #include <random>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/core/record.h"
 
 namespace zrt {

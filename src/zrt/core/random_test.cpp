@@ -3,7 +3,7 @@
 #include <map>
 #include <thread>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 
 namespace zrt {
 namespace {

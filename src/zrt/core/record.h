@@ -63,6 +63,11 @@ void destroyRecord(void (*unit)(Record*), Record* record) {
   if (!record->Flags) zrtFree(record);
 }
 
+// The Guard of a state record: four characters, the first in the highest byte.
+consteval uint32 guardOf(const char (&name)[5]) {
+  return name[0] << 24 | name[1] << 16 | name[2] << 8 | name[3];
+}
+
 // Marks a structural change, which ends the iterators. 0 is skipped.
 inline void advanceVersion(uint64& version) {
   if (++version == 0) version = 1;

@@ -1,6 +1,6 @@
 #include "zrt/core/record.h"
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 
 namespace zrt {
 namespace {

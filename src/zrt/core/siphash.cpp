@@ -32,7 +32,7 @@ void absorbWord(zsiphash& state, uint64 word) {
 void absorbByte(zsiphash& state, uint8 byte) {
   state.Tail[state.TailSize++] = byte;
   if (state.TailSize < 8) return;
-  absorbWord(state, readWord<uint64>(state.Tail));
+  absorbWord(state, loadLittle<uint64>(state.Tail));
   state.TailSize = 0;
 }
 
@@ -72,7 +72,7 @@ bool zrtSipHashUpdate(zsiphash* state, const void* data, size_t size) {
   next.Total += size;
   const uint8 *input = static_cast<const uint8*>(data), *end = input + size;
   while (input < end && next.TailSize != 0) absorbByte(next, *input++);
-  for (; end - input >= 8; input += 8) absorbWord(next, readWord<uint64>(input));
+  for (; end - input >= 8; input += 8) absorbWord(next, loadLittle<uint64>(input));
   while (input < end) absorbByte(next, *input++);
   *state = next;
   return true;
@@ -81,7 +81,7 @@ bool zrtSipHashUpdate(zsiphash* state, const void* data, size_t size) {
 uint64 zrtSipHashFinal(const zsiphash* state) {
   if (!checkState(state)) return 0;
   zsiphash last = *state;
-  uint64 tail = readWord<uint64>(last.Tail) & ((uint64{1} << 8 * last.TailSize) - 1);
+  uint64 tail = loadLittle<uint64>(last.Tail) & ((uint64{1} << 8 * last.TailSize) - 1);
   absorbWord(last, last.Total << 56 | tail);
   last.State[2] ^= 0xFF;
   runRounds(last.State, 4);

@@ -4,7 +4,7 @@
 #include <thread>
 #include <vector>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/spin.h"
 
 namespace zrt {

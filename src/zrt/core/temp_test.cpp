@@ -1,6 +1,6 @@
 #include "zrt/temp.h"
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/core/fiber_local.h"
 
 namespace zrt {

@@ -5,7 +5,7 @@
 
 #include <functional>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/temp.h"
 
 namespace zrt {

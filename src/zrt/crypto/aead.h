@@ -4,7 +4,7 @@
 #include "zrt/core/checked.h"
 #include "zrt/crypto/checks.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // The caller's memory in one encryption or decryption.
 struct AeadCall {
@@ -41,4 +41,4 @@ inline bool checkOpen(Region input, size_t tagSize, Region output, cstr operatio
   return output.size >= input.size - tagSize || fail(ZERR_RANGE);
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -3,7 +3,7 @@
 
 #include "platform/cpu.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr uint32 kGuard = guardOf("AES ");
@@ -50,9 +50,10 @@ const AesBackend& backendOf(const zaes& key) {
   return key.Backend & platform::kCpuAes ? kAesInstructions : kAesSliced;
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtAesInit(zaes* state, const void* key, size_t keySize) {
   if (!state || !key || (keySize != 16 && keySize != 24 && keySize != 32)) {

@@ -4,7 +4,7 @@
 #include "zrt/crypto/blocks.h"
 #include "zrt/crypto_cipher.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // Everywhere the output may be the input.
 struct AesBackend {
@@ -24,4 +24,4 @@ extern const AesBackend kAesSliced;
 bool checkAes(const zaes& key);
 const AesBackend& backendOf(const zaes& key);
 
-}  // namespace zrt
+}  // namespace zrt::crypto

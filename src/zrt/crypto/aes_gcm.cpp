@@ -4,7 +4,7 @@
 #include "zrt/crypto/aes.h"
 #include "zrt/crypto/ghash.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr uint32 kGuard = guardOf("AGCM");
@@ -67,9 +67,10 @@ class Gcm {
 };
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtAesGcmInit(zaesgcm* state, const void* key, size_t keySize, size_t tagSize) {
   if (!state || !isTagSize(tagSize)) return fail(ZERR_ARGUMENT);

@@ -3,7 +3,7 @@
 
 #include "zrt/crypto/aes.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 // A round takes several cycles, during which the processor can start those of other blocks.
@@ -80,4 +80,4 @@ void counterMode(const zaes& key, uint128 counter, Region input, void* output) {
 
 const AesBackend kAesInstructions = {substitute, encrypt, decrypt, counterMode};
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -5,7 +5,7 @@
 // block is a group of 16 bits, a column a group of 4, and the row is the position in that.
 #include "zrt/crypto/aes.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr size_t kBatchSize = 4 * ZRT_AES_BLOCK_SIZE;
@@ -189,4 +189,4 @@ void counterMode(const zaes& key, uint128 counter, Region input, void* output) {
 
 const AesBackend kAesSliced = {substitute, encrypt, decrypt, counterMode};
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -4,7 +4,7 @@
 
 #include "zrt/crypto/limbs.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // Limbs beyond those in use are zero.
 template <size_t kCapacity>
@@ -123,4 +123,4 @@ class BigModulus {
   Number rSquared_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -1,11 +1,11 @@
 // Between data of any size and algorithms that work on whole blocks.
 #pragma once
 
-#include "zrt/crypto/byte_order.h"
+#include "zrt/core/bytes.h"
 #include "zrt/crypto/checks.h"
 #include "zrt/crypto/secret.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // Adds data to a record whose Buffer holds the first BufferSize bytes of a block.
 template <class Record>
@@ -65,4 +65,4 @@ void applyStream(Region input, void* output, auto next) {
   wipeSpills();
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -6,7 +6,7 @@
 #include "zrt/crypto/blocks.h"
 #include "zrt/crypto_cipher.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr size_t kBlockSize = ZRT_CHACHA20_BLOCK_SIZE;
@@ -85,9 +85,10 @@ void nextBlock(State& state, bytes stream) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtChaCha20(const void* key, const void* nonce, uint32 counter, const void* input,
                  void* output, size_t size) {

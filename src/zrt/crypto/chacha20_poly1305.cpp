@@ -4,7 +4,7 @@
 #include "zrt/crypto/blocks.h"
 #include "zrt/crypto_cipher.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr size_t kNonceSize = ZRT_CHACHA20_POLY1305_NONCE_SIZE;
@@ -30,9 +30,10 @@ void computeTag(const void* key, const AeadCall& call, Region ciphertext, void* 
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtChaCha20Poly1305Encrypt(const void* key, const void* nonce, const void* aad, size_t aadSize,
                                 const void* plain, size_t size, void* cipher, void* tag) {

@@ -2,10 +2,12 @@
 #include <openssl/evp.h>
 
 #include "zrt/crypto/aes.h"
-#include "zrt/crypto/test_support.h"
+#include "zrt/crypto/crypto_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace crypto;
 
 constexpr cstr kWrongTag = "authentication tag verification failed";
 

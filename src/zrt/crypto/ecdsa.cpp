@@ -4,7 +4,7 @@
 #include "zrt/crypto_curve.h"
 #include "zrt/crypto_hash.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 using HmacFunction = decltype(&zrtHmacSha256);
@@ -154,9 +154,10 @@ class Ecdsa {
 };
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtEcdsaP256Sign(zcryptohash hash, const void* digest, const void* privateKey,
                       void* signature) {

@@ -2,11 +2,11 @@
 // here needs constant time or wiping.
 #include <cstring>
 
-#include "zrt/core/view.h"
+#include "zrt/core/output.h"
 #include "zrt/crypto/checks.h"
 #include "zrt/crypto_curve.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr uint8 kInteger = 0x02, kSequence = 0x30;
@@ -52,9 +52,10 @@ bool takeInteger(ByteSpan& der, uint8* out, size_t size) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtEcdsaDerEncode(const void* raw, size_t scalarSize, void* der, size_t capacity,
                        size_t* size) {
@@ -73,13 +74,10 @@ bool zrtEcdsaDerEncode(const void* raw, size_t scalarSize, void* der, size_t cap
   if (length >= 0x80) *--start = kLengthFollows;
   *--start = kSequence;
 
-  size_t total = end - start;
-  if (der && Region::of(size).overlaps({der, total})) return fail(ZERR_ARGUMENT);
-  *size = total;
-  if (!der) return true;
-  if (capacity < total) return fail(ZERR_RANGE);
-  std::memcpy(der, start, total);
-  return true;
+  ByteSpan result(start, end);
+  if (der && Region::of(size).overlaps({der, result.size()})) return fail(ZERR_ARGUMENT);
+  return deliverText(CallerBuffer(der, capacity, size, Terminator::kNone),
+                     asText(bytesView(result)));
 }
 
 bool zrtEcdsaDerDecode(const void* der, size_t derSize, void* raw, size_t scalarSize) {

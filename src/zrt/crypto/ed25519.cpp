@@ -4,7 +4,7 @@
 #include "zrt/crypto/private_key.h"
 #include "zrt/crypto_curve.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 using Plain = EdwardsPoint::Plain;
@@ -94,9 +94,10 @@ bool verify(const void* publicKey, const Message& message, cbytes signature) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtEd25519KeyInit(zed25519key* key, const void* seed) {
   if (!key || !seed) return fail(ZERR_ARGUMENT);

@@ -4,6 +4,8 @@
 namespace zrt::test::keys {
 namespace {
 
+using namespace crypto;
+
 using std::string;
 
 constexpr cstr kMismatch = "the Ed25519 signature does not match the message and public key";

@@ -2,7 +2,7 @@
 
 #include "zrt/crypto/point_multiply.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 using Coordinate = EdwardsPoint::Coordinate;
@@ -82,4 +82,4 @@ EdwardsPoint EdwardsPoint::generatorTimes(const Plain& scalar) {
   return multiplyGenerator<EdwardsPoint>(scalar);
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -5,7 +5,7 @@
 
 #include "zrt/crypto/field.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // The point (x/z, y/z), with t = x y / z.
 struct EdwardsPoint {
@@ -43,4 +43,4 @@ struct EdwardsPoint {
   Coordinate x, y, z, t;
 };
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -7,7 +7,7 @@
 
 #include "zrt/crypto/limbs.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 template <size_t N>
 struct Integer {
@@ -120,4 +120,4 @@ class Field {
   Plain value_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -6,6 +6,8 @@
 namespace zrt::test::keys {
 namespace {
 
+using namespace crypto;
+
 TEST(Limbs, MontgomeryFactorIsRightInAllBits) {
   for (uint64 m : {1ul, 3ul, 0x7FFFFFFFul, ~0ul})
     EXPECT_EQ(limbs::negatedInverse(m) * m, ~0ul) << m;

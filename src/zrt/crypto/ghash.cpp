@@ -8,7 +8,7 @@
 
 #include "platform/cpu.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 // The terms x^127, x^126 and x^121 of the modulus, divided by x^64.
@@ -131,4 +131,4 @@ uint128 ghash(const zaesgcm& state, Region first, Region second) {
   return hash;
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

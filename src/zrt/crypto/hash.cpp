@@ -2,6 +2,7 @@
 #include "zrt/crypto/hash.h"
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 size_t zrtCryptoHashSize(zcryptohash hash) {
   static constexpr uint8 kSizes[] = {Sha1::kSize,   Sha224::kSize,     Sha256::kSize, Sha384::kSize,

@@ -7,7 +7,7 @@
 #include "zrt/crypto/secret.h"
 #include "zrt/crypto_hash.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // Each takes `count` whole blocks into the record's chaining value.
 void compress(zmd5& state, cbytes blocks, size_t count);
@@ -165,4 +165,4 @@ bool withSignatureHash(zcryptohash hash, auto use) {
   }
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -3,7 +3,7 @@
 #include <openssl/hmac.h>
 #include <openssl/kdf.h>
 
-#include "zrt/crypto/test_support.h"
+#include "zrt/crypto/crypto_testing.h"
 
 namespace zrt::test {
 namespace {

@@ -2,6 +2,7 @@
 #include "zrt/crypto/hmac.h"
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 #define EXPORT_HMAC(Name)                                                                         \
   bool zrtHmac##Name##Init(Hmac<Name>::State* state, const void* key, size_t keySize) {           \

@@ -4,7 +4,7 @@
 
 #include "zrt/crypto/hash.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // The exported functions for `Sha256`, `Sha384` or `Sha512`, with all their checks.
 template <class Algorithm>
@@ -64,4 +64,4 @@ class Hmac {
   }
 };
 
-}  // namespace zrt
+}  // namespace zrt::crypto

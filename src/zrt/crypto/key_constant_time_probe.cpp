@@ -1,5 +1,5 @@
 // RSA and the curves under valgrind. A KeyPair function adds only random bytes to these.
-#include "zrt/crypto/constant_time.h"
+#include "zrt/crypto/constant_time_testing.h"
 #include "zrt/crypto/private_operations.h"
 
 using namespace zrt::test;

@@ -1,7 +1,7 @@
 // HKDF (RFC 5869) and PBKDF2 (RFC 8018). Both key one HMAC state and finish copies of it.
 #include "zrt/crypto/hmac.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 // An empty salt stands for a digest's worth of zeros, and HMAC pads both to the same block.
@@ -77,9 +77,10 @@ bool pbkdf2(Region password, Region salt, uint32 iterations, void* output, size_
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 #define EXPORT_KEY_DERIVATION(Name)                                                                \
   bool zrtHkdf##Name##Extract(const void* salt, size_t saltSize, const void* material,             \

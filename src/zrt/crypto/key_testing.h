@@ -8,7 +8,7 @@
 #include <functional>
 
 #include "zrt/core/error.h"
-#include "zrt/crypto/test_support.h"
+#include "zrt/crypto/crypto_testing.h"
 #include "zrt/random.h"
 
 namespace zrt::test::keys {

@@ -12,8 +12,8 @@
 #include <type_traits>
 #include <utility>
 
+#include "zrt/core/bytes.h"
 #include "zrt/core/view.h"
-#include "zrt/crypto/byte_order.h"
 #include "zrt/crypto/secret.h"
 
 #define LIMB_INLINE [[gnu::always_inline]] inline
@@ -24,7 +24,7 @@
 #define LIMB_UNROLL _Pragma("GCC unroll 8")
 #endif
 
-namespace zrt::limbs {
+namespace zrt::crypto::limbs {
 
 using Limb = unsigned long long;  // The type that the carry intrinsics insist on.
 using Mask = Limb;                // All ones or all zeros.
@@ -226,4 +226,4 @@ inline void toBigEndian(uint8* out, size_t count, const Limb* a) {
   for (size_t i = 0; i < count; i++) out[count - 1 - i] = bitsAt(a, 8 * i, 8);
 }
 
-}  // namespace zrt::limbs
+}  // namespace zrt::crypto::limbs

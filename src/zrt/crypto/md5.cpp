@@ -1,7 +1,7 @@
 // The compression function of MD5 (RFC 1321).
 #include "zrt/crypto/hash.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 // 2^32 times |sin(i + 1)|.
@@ -37,4 +37,4 @@ void compress(zmd5& state, cbytes blocks, size_t count) {
   }
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

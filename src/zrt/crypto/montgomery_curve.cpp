@@ -3,7 +3,7 @@
 #include "zrt/crypto/private_key.h"
 #include "zrt/crypto_curve.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 // The u-coordinate x/z.
@@ -127,9 +127,10 @@ class KeyAgreement {
 };
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtX25519(const void* scalar, const void* point, void* output) {
   return KeyAgreement<Curve25519>::multiply(scalar, point, output);

@@ -2,7 +2,7 @@
 
 #include "zrt/crypto/point_multiply.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr uint8 kUncompressed = 0x04;
@@ -91,4 +91,4 @@ NistPoint<Curve> NistPoint<Curve>::generatorTimes(const Plain& scalar) {
 template struct NistPoint<P256>;
 template struct NistPoint<P384>;
 
-}  // namespace zrt
+}  // namespace zrt::crypto

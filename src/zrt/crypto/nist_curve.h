@@ -5,7 +5,7 @@
 
 #include "zrt/crypto/field.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 struct P256 {
   static constexpr auto kPrime =
@@ -67,4 +67,4 @@ struct NistPoint {
   Coordinate x, y, z;
 };
 
-}  // namespace zrt
+}  // namespace zrt::crypto

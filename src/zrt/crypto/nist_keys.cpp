@@ -3,7 +3,7 @@
 #include "zrt/crypto/private_key.h"
 #include "zrt/crypto_curve.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 template <class Curve>
@@ -78,9 +78,10 @@ class NistKeys {
 };
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtP256Valid(const void* point) { return NistKeys<P256>::isValid(point); }
 bool zrtP256Multiply(const void* scalar, const void* point, void* output) {

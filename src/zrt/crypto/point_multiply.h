@@ -7,7 +7,7 @@
 
 #include "zrt/crypto/field.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // 0 P to 15 P.
 template <class Point>
@@ -77,4 +77,4 @@ Point multiplyGenerator(const Integer<N>& scalar) {
   return sum;
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -6,7 +6,7 @@
 #include "zrt/crypto/blocks.h"
 #include "zrt/crypto_cipher.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr uint32 kGuard = guardOf("POLY");
@@ -87,9 +87,10 @@ bool check(const zpoly1305* state, Region argument) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtPoly1305Init(zpoly1305* state, const void* key) {
   if (!state || !key) return fail(ZERR_ARGUMENT);

@@ -7,7 +7,7 @@
 #include "zrt/crypto/secret.h"
 #include "zrt/random.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 // More stack than any operation on a curve uses. private_key_test.cpp checks that it is.
 inline constexpr size_t kCurveStackDepth = 8 << 10;
@@ -37,4 +37,4 @@ bool generateKeyPair(void* privateOut, void* publicOut, auto derive) {
   return true;
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

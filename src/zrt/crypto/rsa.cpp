@@ -12,7 +12,7 @@
 #include "zrt/crypto/big_modulus.h"
 #include "zrt/crypto/private_key.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 constexpr size_t kMaxLimbs = limbs::countFor(ZRT_RSA_MAX_MODULUS_SIZE);
@@ -246,9 +246,10 @@ RsaResult rsaPrivate(const zrsaprivatekey& key, const void* input, void* output)
   return onWipedStack<kPrivateStackDepth>([&] { return privateOperation(key, input, output); });
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtRsaPublic(const zrsapublickey* key, const void* input, size_t size, void* output) {
   bool fits = key && input && output && size == key->ModulusSize;

@@ -3,7 +3,7 @@
 
 #include "zrt/crypto_rsa.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 enum class RsaResult {
   kOk,
@@ -18,4 +18,4 @@ bool isValidRsaKey(const zrsapublickey& key);
 RsaResult rsaPublic(const zrsapublickey& key, const void* input, void* output);
 RsaResult rsaPrivate(const zrsaprivatekey& key, const void* input, void* output);
 
-}  // namespace zrt
+}  // namespace zrt::crypto

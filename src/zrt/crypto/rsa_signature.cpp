@@ -7,7 +7,7 @@
 #include "zrt/crypto/rsa.h"
 #include "zrt/random.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 using RsaBlock = SecretBytes<ZRT_RSA_MAX_MODULUS_SIZE>;
@@ -154,9 +154,10 @@ class PssBlock {
 bool isHash(zcryptohash hash) { return zrtCryptoHashSize(hash) != 0; }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtRsaPkcs1Sign(const zrsaprivatekey* key, zcryptohash hash, const void* digest,
                      void* signature) {

@@ -2,7 +2,7 @@
 
 #include "zrt/crypto/checks.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 bool equalSecrets(const void* left, const void* right, size_t size) {
   uint64 difference = 0;
@@ -13,9 +13,10 @@ bool equalSecrets(const void* left, const void* right, size_t size) {
   return declassified(maskIfZero(difference)) != 0;
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto
 
 using namespace zrt;
+using namespace zrt::crypto;
 
 bool zrtConstTimeEqual(const void* left, const void* right, size_t size) {
   if (anyMissing({{left, size}, {right, size}})) return fail(ZERR_ARGUMENT);

@@ -7,7 +7,7 @@
 
 #include "zrt/memory.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 template <class T>
 void wipe(T& object) {
@@ -57,6 +57,6 @@ T declassified(T value) {
 }
 
 // Reads every byte, and gives away nothing but its result.
-bool equalSecrets(const void* left, const void* right, size_t size);
+[[nodiscard]] bool equalSecrets(const void* left, const void* right, size_t size);
 
-}  // namespace zrt
+}  // namespace zrt::crypto

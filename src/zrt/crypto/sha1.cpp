@@ -1,7 +1,7 @@
 // The compression function of SHA-1 (FIPS 180-4).
 #include "zrt/crypto/hash.h"
 
-namespace zrt {
+namespace zrt::crypto {
 
 void compress(zsha1& state, cbytes blocks, size_t count) {
   SecretArray<uint32, 16> schedule;
@@ -24,4 +24,4 @@ void compress(zsha1& state, cbytes blocks, size_t count) {
   }
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -5,7 +5,7 @@
 #include "platform/cpu.h"
 #include "zrt/crypto/hash.h"
 
-namespace zrt {
+namespace zrt::crypto {
 namespace {
 
 // The fractions of the cube roots of the first primes.
@@ -126,4 +126,4 @@ void compress(zsha512& state, cbytes blocks, size_t count) {
   compressPortably(state.State, blocks, count);
 }
 
-}  // namespace zrt
+}  // namespace zrt::crypto

@@ -1,6 +1,6 @@
 // The hashes and ciphers, with keys and texts as secrets.
 #include "zrt/crypto.h"
-#include "zrt/crypto/constant_time.h"
+#include "zrt/crypto/constant_time_testing.h"
 
 using namespace zrt::test;
 

@@ -4,7 +4,7 @@
 
 #include <cstdlib>
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 bool checkSource(const zarray* array, const void* source, size_t size) {
@@ -79,9 +79,10 @@ bool setArrayCapacity(zarray* array, size_t capacity) {
   return true;
 }
 
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 bool zrtArrayInit(zarray* array, size_t itemSize) {
   if (!array || itemSize == 0) return fail(ZERR_ARGUMENT);

@@ -7,7 +7,7 @@
 #include "zrt/array.h"
 #include "zrt/core/record.h"
 
-namespace zrt {
+namespace zrt::data {
 
 // The capacity that follows `capacity` when `need` items don't fit: 8, 20, 38, 65, 105, …
 constexpr size_t grownCapacity(size_t capacity, size_t need) {
@@ -63,4 +63,4 @@ inline ptr pointerIn(const void* slot) {
   return value;
 }
 
-}  // namespace zrt
+}  // namespace zrt::data

@@ -3,9 +3,9 @@
 #include <random>
 #include <vector>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 using ArrayPtr = Handle<zarray, zrtArrayDestroy>;
@@ -128,4 +128,4 @@ TEST(Array, RefusesMisuse) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data

@@ -4,7 +4,7 @@
 
 #include <algorithm>
 
-namespace zrt::avl {
+namespace zrt::data::avl {
 namespace {
 
 using Side = zavlnode* zavlnode::*;
@@ -89,10 +89,11 @@ zavlnode* Path::detach() {
   return node;
 }
 
-}  // namespace zrt::avl
+}  // namespace zrt::data::avl
 
 using namespace zrt;
-using namespace zrt::avl;
+using namespace zrt::data;
+using namespace zrt::data::avl;
 
 void zrtAVLNodeInit(zavlnode* node) { setOptional(node, {}); }
 

@@ -7,7 +7,7 @@
 #include "zrt/avl.h"
 #include "zrt/core/record.h"
 
-namespace zrt::avl {
+namespace zrt::data::avl {
 
 // The orders of keys below and above all others.
 constexpr auto kLowest = [](zavlnode*) { return -1; };
@@ -116,4 +116,4 @@ size_t visit(const zavl& tree, auto step) {
   return calls;
 }
 
-}  // namespace zrt::avl
+}  // namespace zrt::data::avl

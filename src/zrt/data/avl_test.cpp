@@ -4,11 +4,11 @@
 #include <random>
 #include <set>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/core/record.h"
 #include "zrt/map.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 int& number(const void* item) { return *static_cast<int*>(const_cast<ptr>(item)); }
@@ -189,4 +189,4 @@ TEST(IntMap, FailuresLeaveItAsItWas) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-namespace zrt::avl {
+namespace zrt::data::avl {
 namespace {
 
 auto orderOf(const zavltree* tree, const void* key) {
@@ -42,10 +42,11 @@ bool checkWritable(const zavltree* tree) {
   return checkReadable(tree) && (tree->Flags == kReady || fail(ZERR_STATE));
 }
 
-}  // namespace zrt::avl
+}  // namespace zrt::data::avl
 
 using namespace zrt;
-using namespace zrt::avl;
+using namespace zrt::data;
+using namespace zrt::data::avl;
 
 bool zrtAVLTreeInit(zavltree* tree, size_t itemSize, zavltreecompare compare, ptr data) {
   return zrtAVLTreeInitAligned(tree, itemSize, kHeapAlignment, compare, data);

@@ -7,7 +7,7 @@
 #include "zrt/core/pool.h"
 #include "zrt/data/avl.h"
 
-namespace zrt::avl {
+namespace zrt::data::avl {
 
 enum : uint32 { kReady = 1, kInCallback = 2, kFrozen = 4 };
 
@@ -67,4 +67,4 @@ bool startIteration(zavltree* tree, zavltreeiter* iterator, bool reverse, auto o
   return true;
 }
 
-}  // namespace zrt::avl
+}  // namespace zrt::data::avl

@@ -6,7 +6,7 @@
 #include "zrt/data/avl_tree.h"
 #include "zrt/map.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 int64 keyOf(const void* item) { return *static_cast<const int64*>(item); }
@@ -92,9 +92,10 @@ bool startIteration(zintmap* map, zintmapiter* iterator, bool reverse, int64 key
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 bool zrtIntMapInit(zintmap* map, size_t valueSize) {
   return zrtIntMapInitAligned(map, valueSize, ZRT_INT_MAP_ALIGNMENT_DEFAULT);

@@ -4,7 +4,7 @@
 
 #include "zrt/core/record.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 constexpr ErrorDomain kErrors{"zrt.list"};
@@ -121,9 +121,10 @@ bool beginIteration(Check check, zlist* list, zlistiter* iterator, bool reverse)
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 bool zrtListInit(zlist* list) {
   if (Check{"init"}.given(list, "the list is null")) *list = ZRT_LIST_INIT;

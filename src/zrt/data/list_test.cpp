@@ -7,7 +7,7 @@
 
 #include "testing/test.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 TEST(List, AgreesWithAStandardList) {
@@ -90,4 +90,4 @@ TEST(List, SaysWhatIsWrong) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data

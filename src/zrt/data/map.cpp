@@ -14,7 +14,7 @@ static inline bool isSound(const zmap* map) {
          map->KeyOffset == map->ValueOffset + map->ValueSize;
 }
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 using table::checkReadable;
@@ -123,9 +123,10 @@ zmapentry* addEntry(zmap* map, zbytesview key, uint64 hash) {
   return table::insert(map, [&] { return makeEntry(map, key, hash, nullptr, nullptr); });
 }
 
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 bool zrtMapInit(zmap* map, size_t valueSize) {
   return zrtMapInitAligned(map, valueSize, ZRT_MAP_ALIGNMENT_DEFAULT);

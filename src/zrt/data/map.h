@@ -6,7 +6,7 @@
 #include "zrt/map.h"
 
 // Followed by the slot at ValueOffset, and the key with a zero byte at KeyOffset.
-struct zmapentry : zrt::table::EntryHeader<zmapentry> {
+struct zmapentry : zrt::data::table::EntryHeader<zmapentry> {
   enum : uint32 { kReady = 1, kInCallback = 2, kFrozen = 4, kReleaseBackwards = 8 };
 
   size_t keySize;
@@ -20,12 +20,12 @@ struct zmapentry : zrt::table::EntryHeader<zmapentry> {
     return map->KeyOffset + entry->keySize + 1;
   }
   friend void dropPayload(zmap* map, zmapentry* entry) {
-    auto callback = zrt::table::enterCallback(map);
+    auto callback = zrt::data::table::enterCallback(map);
     map->Drop(entry->key(map), entry->slot(map), map->DropUserData);
   }
 };
 
-namespace zrt {
+namespace zrt::data {
 
 // Makes Clear, Unit and Destroy drop the newest value first.
 inline void setReleaseBackwards(zmap* map, bool on) {
@@ -42,4 +42,4 @@ zmapentry* findOrAddEntry(zmap* map, zbytesview key, bool* added);
 // For a key that is known to be missing, with its hash: that of an entry of a like map, say.
 zmapentry* addEntry(zmap* map, zbytesview key, uint64 hash);
 
-}  // namespace zrt
+}  // namespace zrt::data

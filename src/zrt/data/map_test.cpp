@@ -5,9 +5,9 @@
 #include <thread>
 #include <unordered_map>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 using MapPtr = Handle<zmap, zrtMapDestroy>;
@@ -183,4 +183,4 @@ TEST(Map, IsEmptiedByTakingInLinearTime) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data

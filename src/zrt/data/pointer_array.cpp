@@ -2,6 +2,7 @@
 #include "zrt/data/array.h"
 
 using namespace zrt;
+using namespace zrt::data;
 
 bool zrtPtrArrayInit(zptrarray* array) { return zrtArrayInit(array, sizeof(ptr)); }
 zptrarray* zrtPtrArrayCreate() { return zrtArrayCreate(sizeof(ptr)); }

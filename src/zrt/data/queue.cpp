@@ -5,7 +5,7 @@
 
 #include "zrt/core/record.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 auto& ringOf(auto* queue) {
@@ -143,9 +143,10 @@ bool reset(Queue* queue) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 size_t zrtQueueCapacity(size_t minimum) {
   if (minimum == 0) return fail(ZERR_ARGUMENT).as(0);

@@ -18,7 +18,7 @@
 #include "zrt/core/error.h"
 #include "zrt/queue.h"
 
-namespace zrt::ring {
+namespace zrt::data::ring {
 
 inline uint32 load(const zatomic32& word) { return __atomic_load_n(&word.Value, __ATOMIC_ACQUIRE); }
 inline void store(zatomic32& word, uint32 value) {
@@ -139,4 +139,4 @@ zqueueresult tryPop(auto* queue, ptr* item) {
   return result;
 }
 
-}  // namespace zrt::ring
+}  // namespace zrt::data::ring

@@ -7,9 +7,9 @@
 #include <utility>
 #include <vector>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 #define DEFINE_KIND(Kind, Name, producers, consumers)                       \
@@ -148,4 +148,4 @@ TEST(QueueCapacity, IsAPowerOfTwo) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data

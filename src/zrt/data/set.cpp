@@ -6,7 +6,7 @@
 
 static_assert(sizeof(zsetentry) == 40);
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 using table::checkReadable;
@@ -103,9 +103,10 @@ zset* createAlike(const zset* model) {
   return set;
 }
 
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 bool isSound(const zset* set) {
   return (set->Flags & ~0xEu) == zsetentry::kReady &&

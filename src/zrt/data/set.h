@@ -9,7 +9,7 @@
 #include "zrt/set.h"
 
 // Followed by the item at ItemOffset.
-struct zsetentry : zrt::table::EntryHeader<zsetentry> {
+struct zsetentry : zrt::data::table::EntryHeader<zsetentry> {
   enum : uint32 { kReady = 1, kCreated = 2, kInCallback = 4, kFrozen = 8 };
 
   uint8* item(const zset* set) { return reinterpret_cast<uint8*>(this) + set->ItemOffset; }
@@ -18,7 +18,7 @@ struct zsetentry : zrt::table::EntryHeader<zsetentry> {
     return set->ItemOffset + set->ItemSize;
   }
   friend void dropPayload(zset* set, zsetentry* entry) {
-    auto callback = zrt::table::enterCallback(set);
+    auto callback = zrt::data::table::enterCallback(set);
     set->Drop(entry->item(set), set->LifecycleUserData);
   }
 };
@@ -26,7 +26,7 @@ struct zsetentry : zrt::table::EntryHeader<zsetentry> {
 // Beside the record, where the table looks for it.
 bool isSound(const zset* set);
 
-namespace zrt {
+namespace zrt::data {
 
 // An entry for an item that is known to be missing; the caller fills it.
 zsetentry* addZeroed(zset* set, uint64 hash);
@@ -40,4 +40,4 @@ bool areAlike(const zset* left, const zset* right);
 // An empty set that is alike.
 zset* createAlike(const zset* model);
 
-}  // namespace zrt
+}  // namespace zrt::data

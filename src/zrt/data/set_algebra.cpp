@@ -2,7 +2,7 @@
 // other set too. Whatever is being read is frozen, against callbacks that would change it.
 #include "zrt/data/set.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 using SetPtr = Handle<zset, zrtSetDestroy>;
@@ -62,9 +62,10 @@ zset* withRightOnly(SetPtr result, const zset* left, const zset* right) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 bool zrtSetMerge(zset* target, const zset* source) {
   return table::checkWritable(target) && checkPair(target, source) &&

@@ -5,10 +5,10 @@
 #include <random>
 #include <vector>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/core/owned.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 using SetPtr = Handle<zset, zrtSetDestroy>;
@@ -142,4 +142,4 @@ TEST(Set, RefusesMisuse) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data

@@ -4,7 +4,7 @@
 
 #include "zrt/data/array.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 constexpr uint32 kNone = ZRT_SLOT_INDEX_INVALID;
@@ -59,9 +59,10 @@ void vacate(zslotmap* map, uint32 index) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 uint32 zrtSlotIndex(zslot handle) { return handle >> 32 ? static_cast<uint32>(handle) - 1 : kNone; }
 uint32 zrtSlotGeneration(zslot handle) { return zrtSlotIndex(handle) == kNone ? 0 : handle >> 32; }

@@ -5,9 +5,9 @@
 #include <utility>
 #include <vector>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 class SlotMap : public testing::Test {
@@ -68,4 +68,4 @@ TEST_F(SlotMap, IteratorsOutliveOnlySet) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data

@@ -6,7 +6,7 @@
 
 #include "zrt/data/array.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 struct InArray {
@@ -187,9 +187,10 @@ using FixedPointerStack = Stack<InBuffer, true>;
 using BlockStack = Stack<InBlocks>;
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data
 
 using namespace zrt;
+using namespace zrt::data;
 
 // clang-format off
 #define DEFINE_STACK(Name, Kind)                                                                  \

@@ -3,10 +3,10 @@
 #include <random>
 #include <vector>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/core/record.h"
 
-namespace zrt {
+namespace zrt::data {
 namespace {
 
 void runAgainstVector(auto* stack, auto push, auto pop, auto get, auto peek, auto destroy) {
@@ -96,4 +96,4 @@ TEST(Stack, BlocksAreEmptiedInLinearTimeButNotIntoThemselves) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::data

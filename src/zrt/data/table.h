@@ -15,7 +15,7 @@
 
 #include "zrt/core/record.h"
 
-namespace zrt::table {
+namespace zrt::data::table {
 
 constexpr size_t kMinBuckets = 16;
 constexpr size_t kMaxBuckets = size_t{1} << 60;
@@ -305,4 +305,4 @@ inline Entry* nextEntry(Iterator* iterator) {
   return entry;
 }
 
-}  // namespace zrt::table
+}  // namespace zrt::data::table

@@ -16,7 +16,7 @@ struct zdir {
   zrt::platform::Listing listing;
 };
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 // The next name that the flags let through, or null at the end. False after an error.
@@ -75,9 +75,10 @@ bool createDirectory(cstr path, uint32 mode, bool existingIsSuccess) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 zdir* zrtDirOpen(cstr path, uint32 flags) {
   if (flags >= ZDIR_INCLUDE_DOTS * 2 || (flags & ZDIR_FOLLOW_LINKS && !(flags & ZDIR_STAT))) {

@@ -5,7 +5,7 @@
 #include "testing/test.h"
 #include "zrt/file/file.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 using DirPtr = Handle<zdir, zrtDirClose>;
@@ -116,4 +116,4 @@ TEST(Temporary, NamesAreRandomAndModesPrivate) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file

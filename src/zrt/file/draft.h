@@ -6,7 +6,7 @@
 #include "platform/system_error.h"
 #include "zrt/file/file.h"
 
-namespace zrt {
+namespace zrt::file {
 
 class Draft {
  public:
@@ -48,4 +48,4 @@ class Draft {
   FilePtr file_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::file

@@ -4,7 +4,7 @@
 
 #include "platform/file.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 constexpr zfileoptions kDefaultOptions{ZFILE_READ, kSharedFileMode, ZFILE_SHARE_ALL};
@@ -108,9 +108,10 @@ FilePtr adoptFile(platform::Descriptor descriptor, uint32 flags) {
   return FilePtr(new (onHeap()) zfile{std::move(descriptor), flags});
 }
 
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 void zrtFileOptionsInit(zfileoptions* options) {
   if (options) *options = kDefaultOptions;

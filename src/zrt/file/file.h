@@ -13,7 +13,7 @@ struct zfile {
   const uint32 flags;
 };
 
-namespace zrt {
+namespace zrt::file {
 
 inline constexpr ErrorDomain kFileErrors{"zrt.file"};
 inline constexpr ErrorDomain kDirectoryErrors{"zrt.dir"};
@@ -54,4 +54,4 @@ int renameDurably(cstr source, cstr target, bool replace);
 bool checkRename(int code);
 bool checkStat(int code);
 
-}  // namespace zrt
+}  // namespace zrt::file

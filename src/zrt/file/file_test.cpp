@@ -4,7 +4,7 @@
 
 #include "testing/test.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 TEST(File, RefusesBadOptionsAndDirectories) {
@@ -96,4 +96,4 @@ TEST(Metadata, DescribesAndChangesPaths) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file

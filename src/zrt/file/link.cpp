@@ -4,6 +4,7 @@
 #include "zrt/file/file.h"
 
 using namespace zrt;
+using namespace zrt::file;
 
 namespace {
 

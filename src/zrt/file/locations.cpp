@@ -8,6 +8,7 @@
 #include "zrt/file/path.h"
 
 using namespace zrt;
+using namespace zrt::file;
 
 namespace {
 

@@ -6,7 +6,7 @@
 #include "zrt/file/file.h"
 #include "zrt/file/path.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 zfiletype typeAt(cstr path, bool follow) {
@@ -33,9 +33,10 @@ bool checkRename(int code) {
   return kFileErrors.check(code, ZFILE_ERROR_MOVE, "rename", "failed to rename the file");
 }
 
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 bool zrtPathStat(cstr path, bool follow, zfileinfo* info) {
   if (!isPath(path) || !info) return fail(ZERR_ARGUMENT);

@@ -5,7 +5,7 @@
 #include "zrt/core/concat.h"
 #include "zrt/core/view.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 using std::string_view;
@@ -153,9 +153,10 @@ bool checkPathText(zstrview path, cstr operation) {
                           "path contains an embedded null byte");
 }
 
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 bool zrtPathParse(zstrview path, zpathstyle style, zpathparts* parts) {
   if (!parts) return fail(ZERR_ARGUMENT);

@@ -6,7 +6,7 @@
 #include "zrt/core/error.h"
 #include "zrt/path.h"
 
-namespace zrt {
+namespace zrt::file {
 
 inline constexpr ErrorDomain kPathErrors{"zrt.path"};
 
@@ -45,4 +45,4 @@ bool checkPathText(zstrview path, cstr operation);
 // system would find there, because a path with ".." is left uncleaned.
 Owned<char> childPath(std::string_view directory, std::string_view name);
 
-}  // namespace zrt
+}  // namespace zrt::file

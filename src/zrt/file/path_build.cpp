@@ -7,7 +7,7 @@
 #include "zrt/core/view.h"
 #include "zrt/file/path.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 using std::string_view;
@@ -144,9 +144,10 @@ Owned<char> childPath(string_view directory, string_view name) {
   return clean(kNativePaths, path.get());
 }
 
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 str zrtPathClean(zstrview path, zpathstyle style) {
   if (!checkStyle(style) || !checkPathText(path, "clean")) return nullptr;

@@ -5,7 +5,7 @@
 #include "testing/test.h"
 #include "zrt/environment.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 using std::string;
@@ -167,4 +167,4 @@ TEST(Path, AsksTheSystem) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file

@@ -11,7 +11,7 @@ struct zroot {
   zrt::platform::Descriptor directory;
 };
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 zroot* makeRoot(Owned<char> path, platform::Descriptor directory) {
@@ -80,9 +80,10 @@ bool openForServing(const zroot* root, cstr path, ServedFile* file) {
          (!mustBeDirectory || file->info.Type == ZFILE_TYPE_DIRECTORY);
 }
 
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 zroot* zrtRootOpen(cstr path) {
   if (!isPath(path)) return fail(ZERR_ARGUMENT);

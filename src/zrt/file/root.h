@@ -4,7 +4,7 @@
 #include "platform/descriptor.h"
 #include "zrt/file.h"
 
-namespace zrt {
+namespace zrt::file {
 
 struct ServedFile {
   platform::Descriptor descriptor;  // Open for reading.
@@ -18,4 +18,4 @@ struct ServedFile {
 // Nothing keeps writers out, so the file may shrink while it is being sent.
 bool openForServing(const zroot* root, cstr path, ServedFile* file);
 
-}  // namespace zrt
+}  // namespace zrt::file

@@ -11,7 +11,7 @@
 #include "testing/test.h"
 #include "zrt/file/file.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 using std::string;
@@ -157,4 +157,4 @@ TEST_F(Root, ANestedRootIsConfinedToItsOwnDirectory) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file

@@ -5,7 +5,7 @@
 #include "zrt/core/concat.h"
 #include "zrt/file/file.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 Failed failEscape(cstr operation, cstr message) {
@@ -84,4 +84,4 @@ void RootWalk::restart() {
   index_ = 0;
 }
 
-}  // namespace zrt
+}  // namespace zrt::file

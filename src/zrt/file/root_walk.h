@@ -8,7 +8,7 @@
 #include "platform/file.h"
 #include "zrt/core/vector.h"
 
-namespace zrt {
+namespace zrt::file {
 
 inline constexpr ErrorDomain kRootErrors{"zrt.root"};
 
@@ -44,4 +44,4 @@ class RootWalk {
   size_t links_ = 0;
 };
 
-}  // namespace zrt
+}  // namespace zrt::file

@@ -7,7 +7,7 @@
 #include "zrt/file/path.h"
 #include "zrt/random.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 constexpr int kAttempts = 128;
@@ -71,9 +71,10 @@ FilePtr createTempFile(cstr directory, cstr prefix, cstr suffix, uint32 mode, Ow
   return file;
 }
 
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 zfile* zrtFileTemp(cstr directory, cstr prefix, cstr suffix, str* path) {
   if (path) *path = nullptr;

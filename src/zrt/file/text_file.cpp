@@ -5,7 +5,7 @@
 #include "zrt/file/file.h"
 #include "zrt/text/unicode.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 bool areTextOptions(zencoding encoding, zutfpolicy policy) {
@@ -21,7 +21,7 @@ bool checkUtf8(zbytesview text, zutfpolicy policy, cstr operation, bool* valid) 
   size_t offset;
   *valid = zrtUtf8Valid(strView(asText(text)), &offset);
   if (*valid || policy == ZUTF_REPLACE) return true;
-  failInvalidUnicode(operation, offset);
+  text::failInvalidUnicode(operation, offset);
   return failText(operation, "invalid UTF-8 text");
 }
 
@@ -60,9 +60,10 @@ bool writeText(bool (*write)(cstr, zbytesview), cstr operation, cstr path, zstrv
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 str zrtFileReadText(cstr path, zencoding encoding, zutfpolicy policy, size_t* size) {
   return zrtFileReadTextLimit(path, encoding, policy, SIZE_MAX, size);

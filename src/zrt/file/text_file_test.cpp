@@ -1,7 +1,7 @@
 #include "testing/test.h"
 #include "zrt/file.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 using std::string;
@@ -51,4 +51,4 @@ TEST_F(TextFile, WritesInTheRequestedEncoding) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file

@@ -8,7 +8,7 @@
 #include "zrt/core/view.h"
 #include "zrt/file/draft.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 Failed failLimit() {
@@ -25,19 +25,16 @@ bool resizeBlock(Owned<uint8>& block, size_t size) {
 }
 
 // Copying and moving check the same things and differ in their words.
-struct Relocation {
-  zfileerror code;
-  cstr operation, badSource, badTarget, targetExists;
-
-  Failed fail(zerrkind kind, cstr message) const {
-    return kFileErrors.fail(kind, code, operation, message);
-  }
+struct Relocation : Call {
+  cstr badSource, badTarget, targetExists;
 };
 
-constexpr Relocation kCopy{ZFILE_ERROR_COPY, "copy", "the copy source path is not a regular file",
+constexpr Relocation kCopy{{kFileErrors, ZFILE_ERROR_COPY, "copy"},
+                           "the copy source path is not a regular file",
                            "the copy target is not a regular file",
                            "the copy target already exists"};
-constexpr Relocation kMove{ZFILE_ERROR_MOVE, "move", "the move source path is not a regular file",
+constexpr Relocation kMove{{kFileErrors, ZFILE_ERROR_MOVE, "move"},
+                           "the move source path is not a regular file",
                            "the move target path is not a regular file",
                            "the move target already exists"};
 
@@ -141,9 +138,10 @@ bool writeFileAtomic(cstr path, zbytesview data, uint32 mode) {
                            "failed to atomically replace the target file");
 }
 
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 bytes zrtFileReadAll(cstr path, size_t* size) { return zrtFileReadAllLimit(path, SIZE_MAX, size); }
 

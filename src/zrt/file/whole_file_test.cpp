@@ -11,7 +11,7 @@
 #include "testing/test.h"
 #include "zrt/file/file.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 using std::string;
@@ -156,4 +156,4 @@ TEST_F(WholeFile, MovesToAnotherFileSystem) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file

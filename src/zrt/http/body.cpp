@@ -1,7 +1,8 @@
 // The HTTP/1 body reader: a state machine that takes framing byte by byte and data in runs.
 #include "zrt/http/body.h"
 
-#include "zrt/http/arguments.h"
+#include "zrt/core/arguments.h"
+#include "zrt/http.h"
 #include "zrt/http/fault.h"
 #include "zrt/http/grammar.h"
 
@@ -235,7 +236,7 @@ using namespace zrt;
 using namespace zrt::http;
 
 void zrtHttp1BodyLimitsInit(zhttp1bodylimits* limits) {
-  if (checkArguments({}, {limits})) store(limits, kDefaultBodyLimits);
+  if (checkArguments({}, {limits})) storeUnaligned(limits, kDefaultBodyLimits);
 }
 
 bool zrtHttp1BodyInit(zhttp1body* body, const zhttp1bodyplan* given, zhttpfield* trailers,
@@ -249,7 +250,7 @@ bool zrtHttp1BodyInit(zhttp1body* body, const zhttp1bodyplan* given, zhttpfield*
            .Remaining = plan.Mode == ZHTTP1_BODY_FIXED ? plan.Length : 0,
            .Trailers = trailers,
            .TrailerCapacity = capacity,
-           .Limits = limits ? load(limits) : kDefaultBodyLimits,
+           .Limits = limits ? loadUnaligned(limits) : kDefaultBodyLimits,
            .State = firstState(plan)};
   if (body->Remaining <= body->Limits.MaxBody) return true;
   body->State = kFailed;

@@ -1,5 +1,5 @@
 #include "testing/test.h"
-#include "zrt/http/test_support.h"
+#include "zrt/http/http_testing.h"
 
 namespace zrt::test {
 namespace {

@@ -6,7 +6,7 @@ using namespace zrt;
 
 constexpr zstrview kConnection = strView("Connection");
 
-void zrtHttpConnectionCursorInit(zhttpfieldtokencursor* cursor) { http::initRecord(cursor); }
+void zrtHttpConnectionCursorInit(zhttpfieldtokencursor* cursor) { initRecord(cursor); }
 
 zhttpnext zrtHttpConnectionNext(const zhttpfield* fields, size_t count,
                                 zhttpfieldtokencursor* cursor, zstrview* option) {

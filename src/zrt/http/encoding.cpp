@@ -65,7 +65,7 @@ constexpr Step<zhttpcontentencodingitem> nextCoding =
     commaStep<zhttpcontentencodingitem, readCoding>;
 
 // Returns how many fields there are.
-size_t putJoined(Sink& sink, Fields fields) {
+size_t putJoined(ByteWriter& sink, Fields fields) {
   size_t count = 0;
   for (const zhttpfield& field : fields) {
     if (!hasName(field, kContentEncoding)) continue;
@@ -118,19 +118,19 @@ zhttpnext zrtHttpContentEncodingNext(const zhttpfield* fields, size_t count,
 bool zrtHttpContentEncodingPlan(const zhttpfield* fields, size_t count,
                                 zhttpcontentencodingplan* result) {
   if (!checkArguments({Argument::views(fields, count)}, {result})) return false;
-  Sink joined;
+  ByteWriter joined;
   zhttpcontentencodingplan plan{.FieldCount = putJoined(joined, {fields, count})};
   plan.JoinedSize = joined.size();
   if (plan.FieldCount) plan.Flags = ZHTTP_CONTENT_ENCODING_PRESENT;
   bool wellFormed = walk(nextCoding, {fields, count}, kContentEncoding,
                          [&](const auto& item) { addToPlan(plan, item); });
-  store(result, wellFormed ? plan : zhttpcontentencodingplan{});
+  storeUnaligned(result, wellFormed ? plan : zhttpcontentencodingplan{});
   return wellFormed || fail(ZERR_VALUE);
 }
 
 bool zrtHttpContentEncodingWrite(const zhttpfield* fields, size_t count, void* output,
                                  size_t capacity, size_t* size) {
-  return writeText({Argument::views(fields, count)}, output, capacity, size, [&](Sink& sink) {
+  return writeText({Argument::views(fields, count)}, output, capacity, size, [&](ByteWriter& sink) {
     putJoined(sink, {fields, count});
     return walk(nextToken, {fields, count}, kContentEncoding, ignoreItem);
   });
@@ -140,35 +140,35 @@ void zrtHttpAcceptEncodingInit(zhttpacceptencoding* accept) { initRecord(accept)
 
 bool zrtHttpAcceptEncodingValid(const zhttpacceptencoding* record) {
   if (!Argument(record).valid()) return false;
-  auto [gzip, deflate, identity, wildcard, flags] = load(record);
+  auto [gzip, deflate, identity, wildcard, flags] = loadUnaligned(record);
   return flags <= 0x1F && std::max({gzip, deflate, identity, wildcard}) <= ZHTTP_QUALITY_MAX;
 }
 
 bool zrtHttpAcceptEncodingAdd(zhttpacceptencoding* record, zstrview value) {
   if (!checkArguments({value}, {record})) return false;
   if (!zrtHttpAcceptEncodingValid(record)) return fail(ZERR_ARGUMENT);
-  zhttpacceptencoding accept = load(record);
+  zhttpacceptencoding accept = loadUnaligned(record);
   if (!merge(accept, value)) return false;
-  store(record, accept);
+  storeUnaligned(record, accept);
   return true;
 }
 
 bool zrtHttpAcceptEncodingParse(const zhttpfield* fields, size_t count,
                                 zhttpacceptencoding* result) {
   if (!checkArguments({Argument::views(fields, count)}, {result})) return false;
-  store(result, {});
+  storeUnaligned(result, {});
   zhttpacceptencoding accept{};
   for (const zhttpfield& field : Fields(fields, count)) {
     if (hasName(field, "Accept-Encoding") && !merge(accept, field.Value)) return false;
   }
-  store(result, accept);
+  storeUnaligned(result, accept);
   return true;
 }
 
 uint16 zrtHttpAcceptEncodingQuality(const zhttpacceptencoding* accept, zhttpcoding coding) {
   const Acceptable* known = findCoding(coding);
   if (!known || !zrtHttpAcceptEncodingValid(accept)) return fail(ZERR_ARGUMENT).as(0);
-  return qualityOf(load(accept), *known);
+  return qualityOf(loadUnaligned(accept), *known);
 }
 
 zhttpcoding zrtHttpAcceptEncodingSelect(const zhttpacceptencoding* accept, uint32 available,
@@ -180,7 +180,7 @@ zhttpcoding zrtHttpAcceptEncodingSelect(const zhttpacceptencoding* accept, uint3
   zhttpcoding choice = ZHTTP_CODING_NONE;
   uint16 best = 0;
   for (const Acceptable& each : kCodings) {
-    uint16 quality = available & each.coding ? qualityOf(load(accept), each) : 0;
+    uint16 quality = available & each.coding ? qualityOf(loadUnaligned(accept), each) : 0;
     if (quality > best || (quality == best && best > 0 && each.coding == preferred)) {
       choice = each.coding;
       best = quality;

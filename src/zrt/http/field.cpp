@@ -3,7 +3,7 @@
 namespace zrt::http {
 namespace {
 
-void putField(Sink& sink, const zhttpfield& field) {
+void putField(ByteWriter& sink, const zhttpfield& field) {
   sink.put(field.Name);
   sink.put(": ");
   sink.put(field.Value);
@@ -36,7 +36,7 @@ void splitFields(const char* begin, const char* end, zhttpfield* fields, size_t 
   }
 }
 
-void putFieldBlock(Sink& sink, Fields fields) {
+void putFieldBlock(ByteWriter& sink, Fields fields) {
   for (const zhttpfield& field : fields) putField(sink, field);
   sink.put("\r\n");
 }
@@ -56,7 +56,7 @@ bool zrtHttpFieldParse(zstrview line, zhttpfield* result) {
   if (!checkArguments({line}, {result})) return false;
   zhttpfield field{};
   bool parsed = parseLine(asText(line), field);
-  store(result, field);
+  storeUnaligned(result, field);
   return parsed;
 }
 
@@ -69,7 +69,7 @@ bool zrtHttpFieldBlockCount(zstrview block, size_t* count) {
 }
 
 bool zrtHttpFieldWrite(const zhttpfield* field, void* output, size_t capacity, size_t* size) {
-  return writeText({Argument::views(field, 1)}, output, capacity, size, [&](Sink& sink) {
+  return writeText({Argument::views(field, 1)}, output, capacity, size, [&](ByteWriter& sink) {
     putField(sink, *field);
     return isWritable(*field);
   });
@@ -77,7 +77,7 @@ bool zrtHttpFieldWrite(const zhttpfield* field, void* output, size_t capacity, s
 
 bool zrtHttpFieldBlockWrite(const zhttpfield* fields, size_t count, void* output, size_t capacity,
                             size_t* size) {
-  return writeText({Argument::views(fields, count)}, output, capacity, size, [&](Sink& sink) {
+  return writeText({Argument::views(fields, count)}, output, capacity, size, [&](ByteWriter& sink) {
     putFieldBlock(sink, {fields, count});
     return std::all_of(fields, fields + count, isWritable);
   });
@@ -105,11 +105,11 @@ size_t zrtHttpFieldCount(const zhttpfield* fields, size_t count, zstrview name) 
 zhttpnext zrtHttpFieldGetUnique(const zhttpfield* fields, size_t count, zstrview name,
                                 const zhttpfield** result) {
   if (!checkArguments({Argument::views(fields, count), name}, {result})) return ZHTTP_NEXT_ERROR;
-  store(result, nullptr);
+  storeUnaligned(result, nullptr);
   const zhttpfield* found = nullptr;
   for (const zhttpfield& field : Fields(fields, count)) {
     if (hasName(field, asText(name)) && std::exchange(found, &field)) return failNext(ZERR_VALUE);
   }
-  store(result, found);
+  storeUnaligned(result, found);
   return searchResult(true, found);
 }

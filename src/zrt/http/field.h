@@ -34,6 +34,6 @@ inline bool splitField(const Line& line, const char* readable, zhttpfield& field
 void splitFields(const char* begin, const char* end, zhttpfield* fields, size_t count);
 
 // Each field as a line, and then the empty line. Checks nothing.
-void putFieldBlock(Sink& sink, Fields fields);
+void putFieldBlock(ByteWriter& sink, Fields fields);
 
 }  // namespace zrt::http

@@ -274,7 +274,7 @@ zhttp1status parseHead(zhttpkind kind, zbytesview input, zhttp1head* head,
   if (info) *info = {};
   if (!head) return refuse(kBadStorage);
   bool limitsReadable = !given || Argument(given).valid();
-  const zhttp1limits limits = given && limitsReadable ? load(given) : kDefaultLimits;
+  const zhttp1limits limits = given && limitsReadable ? loadUnaligned(given) : kDefaultLimits;
   const zhttp1head empty{.Fields = head->Fields, .FieldCapacity = head->FieldCapacity};
   *head = empty;
   if (!isValid(input) || (!head->Fields && head->FieldCapacity)) return refuse(kBadStorage);
@@ -297,7 +297,7 @@ using namespace zrt;
 using namespace zrt::http;
 
 void zrtHttp1LimitsInit(zhttp1limits* limits) {
-  if (checkArguments({}, {limits})) store(limits, kDefaultLimits);
+  if (checkArguments({}, {limits})) storeUnaligned(limits, kDefaultLimits);
 }
 
 void zrtHttp1HeadInit(zhttp1head* head, zhttpfield* fields, size_t capacity) {

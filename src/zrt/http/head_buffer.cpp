@@ -1,5 +1,6 @@
 // Finding an HTTP/1 head in a chain of network buffers.
-#include "zrt/http/arguments.h"
+#include "zrt/core/arguments.h"
+#include "zrt/http.h"
 #include "zrt/http1_net.h"
 #include "zrt/net/buffer.h"
 
@@ -36,7 +37,7 @@ zhttp1status parseChain(znetbuf* buffer, zhttp1head* head, const zhttp1limits* g
   if (!zrtNetBufFront(buffer, &span) || span.Size < buffer->Size) {
     zhttp1limits limits;
     zrtHttp1LimitsInit(&limits);
-    size_t size = decisivePrefix(*buffer, given ? load(given).MaxHead : limits.MaxHead);
+    size_t size = decisivePrefix(*buffer, given ? loadUnaligned(given).MaxHead : limits.MaxHead);
     if (size && !zrtNetBufPullup(buffer, size, &span)) return ZHTTP1_ERROR;
     span.Size = size;
   }

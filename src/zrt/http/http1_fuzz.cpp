@@ -1,7 +1,7 @@
 // Heads and bodies must get the same answer in one piece and cut anywhere, and an accepted head
 // must survive being written and read again. The first bytes choose the limits and the cut.
 #include "zrt/core/error.h"
-#include "zrt/http/test_support.h"
+#include "zrt/http/http_testing.h"
 #include "zrt/http_encoding.h"
 #include "zrt/http_expect.h"
 #include "zrt/http_te.h"

@@ -2,7 +2,7 @@
 // is refused or incomplete, else in hexadecimal its method, target, body and length.
 #include <iostream>
 
-#include "zrt/http/test_support.h"
+#include "zrt/http/http_testing.h"
 
 using namespace zrt;
 

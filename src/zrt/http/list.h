@@ -4,7 +4,8 @@
 // sorts of iterator that the public interface has are written here, once, over any Step.
 #pragma once
 
-#include "zrt/http/arguments.h"
+#include "zrt/core/arguments.h"
+#include "zrt/http.h"
 #include "zrt/http/grammar.h"
 
 namespace zrt::http {
@@ -72,7 +73,7 @@ bool parseElement(bool (*readElement)(Scanner&, Item&), zstrview text, Item* res
   Scanner scanner(trimOws(asText(text)));
   Item item{};
   bool whole = readElement(scanner, item) && scanner.atEnd();
-  store(result, whole ? item : Item{});
+  storeUnaligned(result, whole ? item : Item{});
   return whole || fail(ZERR_VALUE);
 }
 
@@ -81,7 +82,7 @@ bool countItems(Step<Item> step, zstrview list, size_t* result) {
   if (!checkArguments({list}, {result})) return false;
   size_t count = 0;
   bool wellFormed = walk(step, asText(list), [&](const Item&) { ++count; });
-  store(result, wellFormed ? count : 0);
+  storeUnaligned(result, wellFormed ? count : 0);
   return wellFormed || fail(ZERR_VALUE);
 }
 
@@ -94,14 +95,14 @@ bool checkList(Step<Item> step, zstrview list) {
 // One step from `offset`, which moves unless the step fails.
 template <class Item>
 zhttpnext advance(Step<Item> step, zstrview list, size_t& offset, Item* result) {
-  store(result, {});
+  storeUnaligned(result, {});
   if (offset > list.Size) return failNext(ZERR_ARGUMENT);
   Scanner scanner(asText(list), offset);
   Item item{};
   zhttpnext next = step(scanner, item);
   if (next == ZHTTP_NEXT_ERROR) return failNext(ZERR_VALUE);
   offset = scanner.offset();
-  store(result, item);
+  storeUnaligned(result, item);
   return next;
 }
 
@@ -109,7 +110,7 @@ zhttpnext advance(Step<Item> step, zstrview list, size_t& offset, Item* result) 
 template <class Item, class Cursor>
 zhttpnext advance(Step<Item> step, Fields fields, std::string_view name, Cursor& cursor,
                   Item* result) {
-  store(result, {});
+  storeUnaligned(result, {});
   bool inList = cursor.Field < fields.size() && hasName(fields[cursor.Field], name);
   if (cursor.Field > fields.size() || (cursor.Offset && !inList)) return failNext(ZERR_ARGUMENT);
   for (; cursor.Field < fields.size(); ++cursor.Field, cursor.Offset = 0) {
@@ -124,10 +125,10 @@ zhttpnext advance(Step<Item> step, Fields fields, std::string_view name, Cursor&
 template <class Position, class Item, class Move>
 zhttpnext iterate(Arguments inputs, Position* position, Item* result, Move move) {
   if (!checkArguments(inputs, {position, result})) return ZHTTP_NEXT_ERROR;
-  store(result, {});
-  Position moved = load(position);
+  storeUnaligned(result, {});
+  Position moved = loadUnaligned(position);
   zhttpnext next = move(moved);
-  if (next != ZHTTP_NEXT_ERROR) store(position, moved);
+  if (next != ZHTTP_NEXT_ERROR) storeUnaligned(position, moved);
   return next;
 }
 

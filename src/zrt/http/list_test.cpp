@@ -1,6 +1,6 @@
 // The grammars inside field values.
 #include "testing/test.h"
-#include "zrt/http/test_support.h"
+#include "zrt/http/http_testing.h"
 #include "zrt/http_connection.h"
 #include "zrt/http_encoding.h"
 #include "zrt/http_expect.h"

@@ -141,14 +141,14 @@ bool zrtHttp1MessageBodyCopy(const zhttp1message* message, void* data, size_t ca
                              size_t* size) {
   const Output output{"copy-http1-message-body", data, capacity, size};
   if (!size || !isConsistent(message)) {
-    if (size) store(size, 0);
+    if (size) storeUnaligned(size, 0);
     return report(badArgument("HTTP/1 Message or output size is invalid"), output.operation);
   }
   if (!output.prepare(message->BodyBytes, {message->Wire})) return false;
   if (!data) return true;
 
   ByteSpan wire = asSpan(message->Wire).subspan(message->Head.Bytes);
-  Sink sink(data);
+  ByteWriter sink(data, capacity);
   auto take = [&](zbytesview piece) {
     if (piece.Size > message->BodyBytes - sink.size()) return false;
     sink.put(asText(piece));
@@ -163,7 +163,7 @@ bool zrtHttp1MessageBodyCopy(const zhttp1message* message, void* data, size_t ca
       sink.size() == message->BodyBytes) {
     return true;
   }
-  store(size, 0);
+  storeUnaligned(size, 0);
   return report({ZHTTP1_ERROR_BODY_INCOMPLETE, ZERR_STATE,
                  "HTTP/1 Message Body no longer matches its parsed wire data", body.WireBytes},
                 output.operation);

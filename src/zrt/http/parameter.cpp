@@ -24,12 +24,12 @@ bool isQuotedContent(std::string_view text) {
   return true;
 }
 
-bool putUnescaped(Sink& sink, Unescaper value) {
+bool putUnescaped(ByteWriter& sink, Unescaper value) {
   while (!value.empty()) sink.put(value.take());
   return true;
 }
 
-bool putQuoted(Sink& sink, std::string_view value) {
+bool putQuoted(ByteWriter& sink, std::string_view value) {
   sink.put('"');
   for (char c : value) {
     if (!is(kQuotedText, c)) sink.put('\\');
@@ -40,11 +40,11 @@ bool putQuoted(Sink& sink, std::string_view value) {
 }
 
 auto quotedEmitter(zstrview value) {
-  return [=](Sink& sink) { return putQuoted(sink, asText(value)); };
+  return [=](ByteWriter& sink) { return putQuoted(sink, asText(value)); };
 }
 
 auto parameterEmitter(zstrview name, zstrview value, uint32 flags) {
-  return [=](Sink& sink) {
+  return [=](ByteWriter& sink) {
     if (!isToken(asText(name))) return false;
     sink.put(name);
     if (flags == ZHTTP_PARAM_NONE) return value.Size == 0;
@@ -80,13 +80,13 @@ constexpr Step<zhttpparam> nextDirective = commaStep<zhttpparam, readParameter>;
 
 zhttpnext findByName(Step<zhttpparam> step, zstrview list, zstrview name, zhttpparam* result) {
   if (!checkArguments({list, name}, {result})) return ZHTTP_NEXT_ERROR;
-  store(result, {});
+  storeUnaligned(result, {});
   if (!isToken(asText(name))) return failNext(ZERR_ARGUMENT);
   zhttpparam first{};
   bool wellFormed = walk(step, asText(list), [&](const zhttpparam& each) {
     if (!first.Name.Size && ascii::equalFold(asText(each.Name), asText(name))) first = each;
   });
-  if (wellFormed) store(result, first);
+  if (wellFormed) storeUnaligned(result, first);
   return searchResult(wellFormed, first.Name.Size != 0);
 }
 
@@ -108,7 +108,7 @@ bool checkedValue(const zhttpparam* parameter, Unescaper& value) {
 
 zerrkind parameterValue(const zhttpparam* record, Unescaper& value) {
   if (!Argument(record).valid()) return ZERR_ARGUMENT;
-  zhttpparam parameter = load(record);
+  zhttpparam parameter = loadUnaligned(record);
   bool quoted = parameter.Flags == kQuotedValue;
   if (!isValid(parameter.Value) || (!quoted && parameter.Flags != ZHTTP_PARAM_HAS_VALUE)) {
     return ZERR_ARGUMENT;
@@ -145,7 +145,7 @@ bool zrtHttpQuotedValid(zstrview quoted) {
 }
 
 bool zrtHttpQuotedRead(zstrview quoted, void* output, size_t capacity, size_t* size) {
-  return writeText({quoted}, output, capacity, size, [text = asText(quoted)](Sink& sink) {
+  return writeText({quoted}, output, capacity, size, [text = asText(quoted)](ByteWriter& sink) {
     return hasQuotes(text) && isQuotedContent(withoutQuotes(text)) &&
            putUnescaped(sink, {withoutQuotes(text), true});
   });
@@ -206,7 +206,7 @@ void zrtHttpParamValueCursorInit(zhttpparamvaluecursor* cursor) { initRecord(cur
 zhttpnext zrtHttpParamValueNext(const zhttpparam* record, zhttpparamvaluecursor* position,
                                 uint8* byte) {
   if (!checkArguments({record})) return ZHTTP_NEXT_ERROR;
-  const zhttpparam parameter = load(record);
+  const zhttpparam parameter = loadUnaligned(record);
   return iterate({record, parameter.Value}, position, byte, [&](zhttpparamvaluecursor& cursor) {
     Unescaper value;
     if (!cursor.Validated && !cursor.Source && !cursor.Offset) {
@@ -231,7 +231,7 @@ bool zrtHttpParamValueWrite(const zhttpparam* parameter, void* output, size_t ca
   Unescaper value;
   return checkedValue(parameter, value) &&
          writeText({parameter, strView(value.rest)}, output, capacity, size,
-                   [&](Sink& sink) { return putUnescaped(sink, value); });
+                   [&](ByteWriter& sink) { return putUnescaped(sink, value); });
 }
 
 bool zrtHttpParamWrite(zstrview name, zstrview value, uint32 flags, void* output, size_t capacity,

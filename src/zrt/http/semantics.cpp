@@ -140,6 +140,6 @@ bool zrtHttpContentLengthParse(zstrview value, uint64* result) {
   if (!checkArguments({value}, {result})) return false;
   uint64 length = 0;
   bool valid = parseContentLength(asText(value), length) == Length::kValid;
-  store(result, valid ? length : 0);
+  storeUnaligned(result, valid ? length : 0);
   return valid || fail(ZERR_VALUE);
 }

@@ -180,7 +180,7 @@ bool zrtHttpHostParse(zstrview value, zhttpauthority* result) {
   if (!checkArguments({value}, {result})) return false;
   zhttpauthority authority;
   bool parsed = parseAuthority({asText(value)}, authority);
-  store(result, parsed ? authority : zhttpauthority{});
+  storeUnaligned(result, parsed ? authority : zhttpauthority{});
   return parsed || fail(ZERR_VALUE);
 }
 
@@ -203,7 +203,7 @@ bool zrtHttpIpv6Valid(zstrview value) { return isValid(value) && isIpv6(asText(v
 
 bool zrtHttpAuthorityValid(const zhttpauthority* record) {
   if (!checkArguments({record})) return false;
-  zhttpauthority authority = load(record);
+  zhttpauthority authority = loadUnaligned(record);
   return checkArguments({authority.Text, authority.Host, authority.PortText}) &&
          isConsistent(authority);
 }
@@ -211,10 +211,10 @@ bool zrtHttpAuthorityValid(const zhttpauthority* record) {
 bool zrtHttpAuthorityPort(const zhttpauthority* record, uint16 fallback, uint16* port) {
   if (!checkArguments({record}, {port})) return false;
   if (!zrtHttpAuthorityValid(record)) return fail(ZERR_ARGUMENT);
-  zhttpauthority authority = load(record);
+  zhttpauthority authority = loadUnaligned(record);
   bool numeric = authority.Flags & ZHTTP_AUTHORITY_PORT_VALUE;
   if (!numeric && authority.PortText.Size) return fail(ZERR_RANGE);
-  store(port, numeric ? authority.Port : fallback);
+  storeUnaligned(port, numeric ? authority.Port : fallback);
   return true;
 }
 
@@ -222,17 +222,17 @@ bool zrtHttpTargetParse(zstrview method, zstrview text, zhttptarget* result) {
   if (!checkArguments({method, text}, {result})) return false;
   zhttptarget target{.Method = method, .Text = text};
   bool parsed = parseTarget(classifyMethod(asText(method)), asText(text), target);
-  store(result, parsed ? target : zhttptarget{});
+  storeUnaligned(result, parsed ? target : zhttptarget{});
   return parsed || fail(ZERR_VALUE);
 }
 
 bool zrtHttpTargetAuthority(const zhttptarget* record, zstrview host, zhttpauthority* result) {
   if (!checkArguments({record, host}, {result})) return false;
-  zhttptarget target = load(record);
+  zhttptarget target = loadUnaligned(record);
   if (target.Form == ZHTTP_TARGET_ORIGIN || target.Form == ZHTTP_TARGET_ASTERISK) {
     return zrtHttpHostParse(host, result);
   }
   bool named = target.Flags & ZHTTP_TARGET_HAS_AUTHORITY;
-  store(result, named ? target.Host : zhttpauthority{});
+  storeUnaligned(result, named ? target.Host : zhttpauthority{});
   return named || fail(ZERR_VALUE);
 }

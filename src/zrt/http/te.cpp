@@ -78,7 +78,7 @@ bool zrtHttpTeParse(const zhttpfield* fields, size_t count, zhttpteinfo* result)
     info.TransferCodingCount += !trailers;
     ++info.CodingCount;
   });
-  store(result, wellFormed ? info : zhttpteinfo{});
+  storeUnaligned(result, wellFormed ? info : zhttpteinfo{});
   return wellFormed || fail(ZERR_VALUE);
 }
 

@@ -7,9 +7,9 @@ using namespace zrt::http;
 namespace {
 
 auto tokenListEmitter(const zstrview* tokens, size_t count) {
-  return [=](Sink& sink) {
+  return [=](ByteWriter& sink) {
     for (size_t i = 0; i < count; ++i) {
-      zstrview token = load(tokens + i);
+      zstrview token = loadUnaligned(tokens + i);
       if (!isToken(asText(token))) return false;
       if (i) sink.put(", ");
       sink.put(token);
@@ -90,7 +90,7 @@ bool zrtHttpFieldTokenCount(const zhttpfield* fields, size_t count, zstrview nam
   }
   size_t tokens = 0;
   bool wellFormed = walk(nextToken, {fields, count}, asText(name), [&](zstrview) { ++tokens; });
-  store(result, wellFormed ? tokens : 0);
+  storeUnaligned(result, wellFormed ? tokens : 0);
   return wellFormed || fail(ZERR_VALUE);
 }
 

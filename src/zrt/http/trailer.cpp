@@ -31,7 +31,7 @@ bool readName(Scanner& scanner, zstrview& name) {
 constexpr Step<zstrview> nextName = commaStep<zstrview, readName>;
 
 auto namesEmitter(const zhttpfield* trailers, size_t count) {
-  return [=](Sink& sink) {
+  return [=](ByteWriter& sink) {
     for (const zhttpfield& trailer : Fields(trailers, count)) {
       if (!isTrailerName(trailer.Name)) return false;
       auto same = [&](const zhttpfield& earlier) { return hasName(earlier, asText(trailer.Name)); };
@@ -61,7 +61,7 @@ bool zrtHttpTrailerCount(const zhttpfield* fields, size_t count, size_t* result)
   if (!checkArguments({Argument::views(fields, count)}, {result})) return false;
   size_t names = 0;
   bool wellFormed = walk(nextName, {fields, count}, "Trailer", [&](zstrview) { ++names; });
-  store(result, wellFormed ? names : 0);
+  storeUnaligned(result, wellFormed ? names : 0);
   return wellFormed || fail(ZERR_VALUE);
 }
 

@@ -90,5 +90,6 @@ zhttp1status zrtHttp1TrailersParse(zbytesview input, zhttpfield* trailers, size_
         .as(ZHTTP1_ERROR);
   }
   return parseTrailers(asText(input), trailers, capacity,
-                       limits ? load(limits) : kDefaultBodyLimits, 0, *bytes, *count, info);
+                       limits ? loadUnaligned(limits) : kDefaultBodyLimits, 0, *bytes, *count,
+                       info);
 }

@@ -12,9 +12,9 @@ bool readProtocol(Scanner& scanner, zhttpupgradeitem& item) {
 }
 
 auto upgradeEmitter(const zhttpupgradeitem* items, size_t count) {
-  return [=](Sink& sink) {
+  return [=](ByteWriter& sink) {
     for (size_t i = 0; i < count; ++i) {
-      zhttpupgradeitem item = load(items + i);
+      zhttpupgradeitem item = loadUnaligned(items + i);
       if (!isToken(asText(item.Protocol)) || !allAre(kToken, asText(item.Version))) return false;
       if (i) sink.put(", ");
       sink.put(item.Protocol);

@@ -44,7 +44,7 @@ Fault checkOutput(const Output& output, size_t needed, Arguments views, Fields f
     return badArgument("HTTP/1 output range or alias is invalid");
   }
   if (output.capacity < needed) {
-    store(output.size, needed);
+    storeUnaligned(output.size, needed);
     return overLimit(ZHTTP1_ERROR_OUTPUT_SIZE, "HTTP/1 output capacity is insufficient");
   }
   for (const Argument& view : views) {
@@ -58,13 +58,13 @@ Fault checkOutput(const Output& output, size_t needed, Arguments views, Fields f
 template <class Emit>
 bool write(const Output& output, Arguments views, Fields fields, Emit emit,
            cstr ifOverflow = "HTTP/1 output size overflows") {
-  Sink counter;
+  ByteWriter counter;
   emit(counter);
   if (counter.overflowed()) {
     return report(overLimit(ZHTTP1_ERROR_OUTPUT_SIZE, ifOverflow), output.operation);
   }
   if (!output.prepare(counter.size(), views, fields)) return false;
-  Sink sink(output.data);
+  ByteWriter sink(output.data, output.capacity);
   if (output.data) emit(sink);
   return true;
 }
@@ -76,12 +76,12 @@ cstr versionText(zhttpversion version) {
                                         : nullptr;
 }
 
-void putNumber(Sink& sink, uint64 number, int base) {
+void putNumber(ByteWriter& sink, uint64 number, int base) {
   char digits[20];
   sink.put(std::string_view(digits, std::to_chars(digits, std::end(digits), number, base).ptr));
 }
 
-void putChunkLine(Sink& sink, uint64 size, zstrview extensions = {}) {
+void putChunkLine(ByteWriter& sink, uint64 size, zstrview extensions = {}) {
   putNumber(sink, size, 16);
   sink.put(extensions);
   sink.put("\r\n");
@@ -91,7 +91,7 @@ void putChunkLine(Sink& sink, uint64 size, zstrview extensions = {}) {
 
 bool Output::prepare(size_t needed, Arguments views, Fields fields) const {
   if (Fault fault = checkOutput(*this, needed, views, fields)) return report(fault, operation);
-  store(size, needed);
+  storeUnaligned(size, needed);
   return true;
 }
 
@@ -111,7 +111,7 @@ bool zrtHttp1RequestWrite(zstrview method, zstrview target, zhttpversion version
   if (!zrtHttpTokenValid(method)) return refuse(ZHTTP1_ERROR_METHOD);
   if (!zrtHttp1TargetValid(target)) return refuse(ZHTTP1_ERROR_TARGET);
   if (Fault fault = checkFields(fields, count)) return report(fault, output.operation);
-  return write(output, {method, target}, {fields, count}, [&](Sink& sink) {
+  return write(output, {method, target}, {fields, count}, [&](ByteWriter& sink) {
     sink.put(method);
     sink.put(' ');
     sink.put(target);
@@ -133,7 +133,7 @@ bool zrtHttp1ResponseWrite(zhttpversion version, uint16 status, zstrview reason,
   if (status < 100 || status > 999) return refuse(ZHTTP1_ERROR_STATUS);
   if (!zrtHttpFieldValueValid(reason)) return refuse(ZHTTP1_ERROR_REASON);
   if (Fault fault = checkFields(fields, count)) return report(fault, output.operation);
-  return write(output, {reason}, {fields, count}, [&](Sink& sink) {
+  return write(output, {reason}, {fields, count}, [&](ByteWriter& sink) {
     sink.put(versionText(version));
     sink.put(' ');
     putNumber(sink, status, 10);
@@ -153,7 +153,7 @@ bool zrtHttp1ChunkLineWrite(uint64 chunkSize, zstrview extensions, void* data, s
         output.operation);
   }
   return write(output, {extensions}, {},
-               [&](Sink& sink) { putChunkLine(sink, chunkSize, extensions); });
+               [&](ByteWriter& sink) { putChunkLine(sink, chunkSize, extensions); });
 }
 
 bool zrtHttp1ChunkWrite(zbytesview chunk, void* data, size_t capacity, size_t* size) {
@@ -161,7 +161,7 @@ bool zrtHttp1ChunkWrite(zbytesview chunk, void* data, size_t capacity, size_t* s
   if (!isValid(chunk)) {
     return report(badArgument("HTTP/1 chunk data view is invalid"), output.operation);
   }
-  auto emit = [&](Sink& sink) {
+  auto emit = [&](ByteWriter& sink) {
     if (chunk.Size == 0) return;
     putChunkLine(sink, chunk.Size);
     sink.put(asText(chunk));
@@ -181,7 +181,7 @@ bool zrtHttp1ChunkEndWrite(const zhttpfield* trailers, size_t count, void* data,
                              "HTTP/1 trailer section is invalid or forbidden"),
                   output.operation);
   }
-  return write(output, {}, {trailers, count}, [&](Sink& sink) {
+  return write(output, {}, {trailers, count}, [&](ByteWriter& sink) {
     putChunkLine(sink, 0);
     putFieldBlock(sink, {trailers, count});
   });

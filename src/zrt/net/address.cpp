@@ -10,7 +10,7 @@
 #include "platform/socket_address.h"
 #include "zrt/net/error.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 struct Network {
@@ -44,9 +44,10 @@ Failed failAddressFamily(cstr operation) {
                          "unsupported network address family");
 }
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 bool zrtNetAddrAny(znetaddr* address, znetfamily family, uint16 port) {
   if (!address) return fail(ZERR_ARGUMENT);

@@ -6,7 +6,7 @@
 #include "zrt/core/error.h"
 #include "zrt/net_addr.h"
 
-namespace zrt {
+namespace zrt::net {
 
 constexpr bool isInternetFamily(int family) {
   return family == ZNET_FAMILY_IPV4 || family == ZNET_FAMILY_IPV6;
@@ -23,4 +23,4 @@ AddressParse parseAddress(znetaddr* address, std::string_view text, uint16 port,
 // The first entry of a family at or after `cursor`, which moves past it; null when none is left.
 const znetaddr* nextOfFamily(const znetaddrlist& list, znetfamily family, size_t* cursor);
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -25,7 +25,7 @@ struct znetaddrlist {
   }
 };
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 Owned<znetaddrlist> newList(size_t capacity) {
@@ -44,9 +44,10 @@ const znetaddr* nextOfFamily(const znetaddrlist& list, znetfamily family, size_t
   return nullptr;
 }
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 znetaddrlist* zrtNetAddrListCreate(const znetaddr* addresses, size_t count) {
   if (!addresses || count == 0) return fail(ZERR_ARGUMENT);

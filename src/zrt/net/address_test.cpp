@@ -7,7 +7,7 @@
 
 #include "testing/test.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 znetaddr endpoint(const char* text) {
@@ -162,4 +162,4 @@ TEST(AddressList, KeepsTheFirstOfEqualEntries) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::net

@@ -7,7 +7,7 @@
 #include "zrt/net/address.h"
 #include "zrt/net/error.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 using std::string_view;
@@ -212,9 +212,10 @@ AddressParse parseAddress(znetaddr* address, string_view text, uint16 port, bool
   return AddressParse::kParsed;
 }
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 bool zrtNetAddrParse(znetaddr* address, cstr text, uint16 port) {
   if (!address || !text || !*text) return fail(ZERR_ARGUMENT);

@@ -8,7 +8,7 @@
 #include "zrt/core/checked.h"
 #include "zrt/net/error.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 Failed failState(cstr operation, cstr message) {
@@ -111,9 +111,10 @@ znetbytes* newBytes(size_t size) {
   return new (onHeap(size)) znetbytes{RefCount(), size};
 }
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 void zrtNetReleaseFreeProc(ptr, cbytes data, size_t) { zrtFree(const_cast<bytes>(data)); }
 

@@ -36,7 +36,7 @@ struct znetbytes {
   uint8* data() const { return reinterpret_cast<uint8*>(const_cast<znetbytes*>(this + 1)); }
 };
 
-namespace zrt {
+namespace zrt::net {
 
 // Sets the error of zrtNetBufPoolCreate.
 bool checkPoolConfig(const znetbufpoolconfig& config);
@@ -51,4 +51,4 @@ void releaseBlock(znetblock* block);
 // The caller fills the bytes before it shares them.
 znetbytes* newBytes(size_t size);
 
-}  // namespace zrt
+}  // namespace zrt::net

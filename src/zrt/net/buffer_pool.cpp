@@ -54,7 +54,7 @@ struct znetbufpool {
   }
 };
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 constexpr znetbufpoolconfig kDefaults = {{512, 2048, 8192, 32768}, {256, 128, 64, 16}, 2 << 20};
@@ -133,9 +133,10 @@ void releaseBlock(znetblock* block) {
   if (range.Release) range.Release(range.Context, range.Data, range.Size);
 }
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 void zrtNetBufPoolConfigInit(znetbufpoolconfig* config) {
   if (config) *config = kDefaults;

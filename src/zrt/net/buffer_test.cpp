@@ -4,7 +4,7 @@
 #include "zrt/core/owned.h"
 #include "zrt/net_frame.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 class NetBuffer : public testing::Test {
@@ -178,4 +178,4 @@ TEST_F(NetBuffer, LengthFrames) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::net

@@ -4,7 +4,7 @@
 
 #include "zrt/net/socket_checks.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 using platform::SocketOption;
@@ -12,7 +12,7 @@ using platform::SocketOption;
 constexpr uint32 kAllMeta = 0x1f, kAllControls = 0x1f;
 constexpr size_t kMaxSegments = 64;
 constexpr cstr kMetaNeedsDatagrams = "datagram metadata requires a datagram socket";
-constexpr NetCall kQueryMeta{ZNET_ERROR_SOCKET_OPTION, "query-datagram-metadata"};
+constexpr Call kQueryMeta{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "query-datagram-metadata"};
 
 // Which option delivers which facts.
 constexpr struct {
@@ -37,7 +37,7 @@ znetresult endOfBatch(znetresult last, size_t done) {
   return last == ZNET_RESULT_AGAIN && done != 0 ? ZNET_RESULT_OK : last;
 }
 
-bool checkReceiveBatch(Socket* socket, znetdgramrecv* items, size_t count, NetCall call) {
+bool checkReceiveBatch(Socket* socket, znetdgramrecv* items, size_t count, Call call) {
   if (!checkSocket(socket, call)) return false;
   if (count > ZNET_DGRAM_BATCH_MAX || (count && !items)) {
     return call.refuse("invalid datagram receive batch");
@@ -51,7 +51,7 @@ bool checkReceiveBatch(Socket* socket, znetdgramrecv* items, size_t count, NetCa
   return checkDatagramSocket(socket, call, "recv-batch requires a datagram socket");
 }
 
-bool checkSendBatch(Socket* socket, const znetdgramsend* items, size_t count, NetCall call) {
+bool checkSendBatch(Socket* socket, const znetdgramsend* items, size_t count, Call call) {
   if (!checkDatagramSocket(socket, call, "send-batch requires a datagram socket")) return false;
   if (count > ZNET_DGRAM_BATCH_MAX || (count && !items)) {
     return call.refuse("invalid datagram send batch");
@@ -63,7 +63,7 @@ bool checkSendBatch(Socket* socket, const znetdgramsend* items, size_t count, Ne
 }
 
 bool setMembership(Socket* socket, const znetaddr* group, const znetaddr* interface, bool member) {
-  NetCall call{ZNET_ERROR_SOCKET_OPTION, member ? "join-multicast" : "leave-multicast"};
+  Call call{kNetErrors, ZNET_ERROR_SOCKET_OPTION, member ? "join-multicast" : "leave-multicast"};
   if (!checkDatagramSocket(socket, call, "multicast membership requires a datagram socket")) {
     return false;
   }
@@ -78,7 +78,7 @@ bool setMembership(Socket* socket, const znetaddr* group, const znetaddr* interf
 
 }  // namespace
 
-bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, NetCall call) {
+bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, Call call) {
   uint32 flags = control.Flags;
   if (flags > kAllControls) return call.refuse("unknown datagram control flag");
   const znetaddr& source = control.Source;
@@ -100,9 +100,10 @@ bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, 
          call.fail(ZERR_UNSUPPORTED, "requested datagram control is unavailable");
 }
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 uint32 zrtNetSocketDgramMetaAvailable(znetsocket socket) {
   if (!checkDatagramSocket(socket, kQueryMeta, kMetaNeedsDatagrams)) return 0;
@@ -118,7 +119,7 @@ uint32 zrtNetSocketDgramMetaEnabled(znetsocket socket) {
 }
 
 bool zrtNetSocketDgramMetaSet(znetsocket socket, uint32 wanted) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "set-datagram-metadata"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "set-datagram-metadata"};
   if (!checkDatagramSocket(socket, call, kMetaNeedsDatagrams)) return false;
   if (wanted > kAllMeta) return call.refuse("unknown datagram metadata flag");
   if (wanted & ~zrtNetSocketDgramMetaAvailable(socket)) {
@@ -133,7 +134,7 @@ bool zrtNetSocketDgramMetaSet(znetsocket socket, uint32 wanted) {
 }
 
 uint32 zrtNetSocketDgramControlAvailable(znetsocket socket) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "query-datagram-control"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "query-datagram-control"};
   if (!checkDatagramSocket(socket, call, "datagram control requires a datagram socket")) return 0;
   return offers(socket, SocketOption::kSendSegments)
              ? kAllControls
@@ -141,7 +142,7 @@ uint32 zrtNetSocketDgramControlAvailable(znetsocket socket) {
 }
 
 uint32 zrtNetSocketDgramCapabilities(znetsocket socket) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "query-datagram-capabilities"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "query-datagram-capabilities"};
   if (!checkDatagramSocket(socket, call, "datagram capabilities require a datagram socket")) {
     return 0;
   }
@@ -155,7 +156,7 @@ uint32 zrtNetSocketDgramCapabilities(znetsocket socket) {
 
 znetresult zrtNetSocketRecvBatch(znetsocket socket, znetdgramrecv* items, size_t capacity,
                                  size_t* received) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv-batch"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_READ, "recv-batch"};
   if (!resetCount(received) || !checkReceiveBatch(socket, items, capacity, call)) {
     return ZNET_RESULT_ERROR;
   }
@@ -173,7 +174,7 @@ znetresult zrtNetSocketRecvBatch(znetsocket socket, znetdgramrecv* items, size_t
 
 znetresult zrtNetSocketSendBatch(znetsocket socket, const znetdgramsend* items, size_t count,
                                  size_t* sent) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send-batch"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_WRITE, "send-batch"};
   if (!resetCount(sent) || !checkSendBatch(socket, items, count, call)) return ZNET_RESULT_ERROR;
   for (const znetdgramsend& item : std::span(items, count)) {
     size_t size;
@@ -192,7 +193,7 @@ znetresult zrtNetSocketSendBatch(znetsocket socket, const znetdgramsend* items, 
 
 znetresult zrtNetSocketDgramRecvError(znetsocket socket, void* data, size_t size, size_t* received,
                                       znetdgramerror* error) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_DGRAM_ERROR, "receive-datagram-error"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_DGRAM_ERROR, "receive-datagram-error"};
   if (error) *error = {};
   if (!resetCount(received) || !error) return fail(ZERR_ARGUMENT).as(ZNET_RESULT_ERROR);
   if (checkSocket(socket, call) && checkBuffer(data, size, call) &&
@@ -213,14 +214,14 @@ bool zrtNetSocketMulticastLeave(znetsocket socket, const znetaddr* group,
 }
 
 bool zrtNetSocketMulticastLoop(znetsocket socket, bool enabled) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "set-multicast-loop"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "set-multicast-loop"};
   return checkDatagramSocket(socket, call, "multicast loop requires a datagram socket") &&
          call.check(socket->setOption(SocketOption::kMulticastLoop, enabled),
                     "setting multicast loop failed");
 }
 
 bool zrtNetSocketMulticastHopLimit(znetsocket socket, int limit) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "set-multicast-hop-limit"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "set-multicast-hop-limit"};
   if (!checkDatagramSocket(socket, call, "multicast hop limit requires a datagram socket")) {
     return false;
   }
@@ -230,7 +231,7 @@ bool zrtNetSocketMulticastHopLimit(znetsocket socket, int limit) {
 }
 
 bool zrtNetSocketMulticastInterface(znetsocket socket, const znetaddr* interface) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_OPTION, "set-multicast-interface"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "set-multicast-interface"};
   if (!checkDatagramSocket(socket, call, "multicast interface requires a datagram socket")) {
     return false;
   }

@@ -3,7 +3,7 @@
 #include "platform/thread.h"
 #include "zrt/net/buffer.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 constexpr uint32 kMaxWorkers = 256, kMaxDefaultWorkers = 64;
@@ -65,9 +65,10 @@ void markStopped(znetengine* engine) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 void zrtNetEngineConfigInit(znetengineconfig* config) {
   if (config) *config = kDefaults;
@@ -124,7 +125,7 @@ bool zrtNetEngineStart(znetengine* engine) {
 }
 
 bool zrtNetEngineStop(znetengine* engine) {
-  constexpr NetCall call{ZNET_ERROR_ENGINE_STOP, "stop-engine"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_ENGINE_STOP, "stop-engine"};
   if (!engine) return fail(ZERR_ARGUMENT);
   if (zrtNetEngineCurrent(engine)) {
     return call.fail(ZERR_STATE, "a network worker cannot stop its own engine");
@@ -139,7 +140,7 @@ bool zrtNetEngineStop(znetengine* engine) {
 }
 
 bool zrtNetEngineDestroy(znetengine* engine) {
-  constexpr NetCall call{ZNET_ERROR_ENGINE_STOP, "destroy-engine"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_ENGINE_STOP, "destroy-engine"};
   if (!engine) return true;
   if (zrtNetEngineCurrent(engine)) {
     return call.fail(ZERR_STATE, "a network worker cannot destroy its own engine");

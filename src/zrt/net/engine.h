@@ -22,10 +22,10 @@ struct znetengine {
   std::atomic<uint64> timerCounter = 0, operationCounter = 0;
 };
 
-namespace zrt {
+namespace zrt::net {
 
-inline Failed failNotRunning(NetCall call) {
+inline Failed failNotRunning(Call call) {
   return call.fail(ZERR_CLOSED, "network engine is not running");
 }
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -2,6 +2,7 @@
 #include "zrt/net/engine.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 

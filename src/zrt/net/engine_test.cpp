@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "zrt/memory_debug.h"
+#include "zrt/net/error.h"
 #include "zrt/net/future_wait.h"
 #include "zrt/net/socket_testing.h"
 
@@ -317,8 +318,9 @@ TEST_F(Engine, BlockingWaitKeepsAValueThatArrivesAfterItsDeadline) {
     zpromise* promise = zrtPromiseCreate(&future, nullptr);
     zfutureresult result;
     auto wait = [&] {
-      return zrtNetFutureWait(future, worker, 0, nullptr, ZNET_ERROR_STREAM_READ, "read",
-                              "too late", &result);
+      return zrtNetFutureWait(future, worker, 0, nullptr,
+                              {net::kNetErrors, ZNET_ERROR_STREAM_READ, "read"}, "too late",
+                              &result);
     };
     std::jthread producer([&] {
       Handle<zcancel, zrtCancelDestroy> token(zrtPromiseCancelToken(promise));

@@ -1,6 +1,6 @@
 #include "zrt/net/file_queue.h"
 
-namespace zrt {
+namespace zrt::net {
 
 FileQueue::~FileQueue() {
   if (!thread_) return;
@@ -61,4 +61,4 @@ void FileQueue::run() {
   }
 }
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -6,7 +6,7 @@
 #include "zrt/net/proactor.h"
 #include "zrt/thread.h"
 
-namespace zrt {
+namespace zrt::net {
 
 class FileQueue {
  public:
@@ -34,4 +34,4 @@ class FileQueue {
   bool stopping_ = false;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -3,6 +3,7 @@
 #include "zrt/net/error.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 
@@ -17,8 +18,7 @@ bool resolvedRegardless(zfuture* future) {
 }  // namespace
 
 bool zrtNetFutureWait(zfuture* future, znetworker* worker, zdeadline deadline, zcancel* cancel,
-                      zneterror code, cstr operation, cstr message, zfutureresult* result) {
-  NetCall call{code, operation};
+                      Call call, cstr message, zfutureresult* result) {
   if (zrtNetWorkerIsCurrent(worker) && zrtFutureState(future) == ZFUTURE_PENDING) {
     zrtFutureCancel(future);
     return call.fail(ZERR_STATE, "a network worker cannot block on its own operation");

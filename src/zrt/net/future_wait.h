@@ -1,15 +1,16 @@
 // The blocking form of a network operation that has a future.
 #pragma once
 
+#include "zrt/core/error.h"
 #include "zrt/future.h"
 #include "zrt/net_engine.h"
 
 // True when the future was resolved, with its borrowed value in `result`. Otherwise the error is
-// the future's own, or one with the given code, operation and message. `worker`, which may be null,
+// the future's own, or one with the given call and message. `worker`, which may be null,
 // is the one that completes the future and so must not wait for it.
 //
 // At the deadline, or on `cancel`, the future is cancelled and then awaited to its end: a value
 // that was already on its way is returned instead of being lost. So the producer must answer a
 // cancellation promptly.
 bool zrtNetFutureWait(zfuture* future, znetworker* worker, zdeadline deadline, zcancel* cancel,
-                      zneterror code, cstr operation, cstr message, zfutureresult* result);
+                      zrt::Call call, cstr message, zfutureresult* result);

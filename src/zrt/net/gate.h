@@ -6,7 +6,7 @@
 
 #include "platform/thread.h"
 
-namespace zrt {
+namespace zrt::net {
 
 class Gate {
  public:
@@ -46,4 +46,4 @@ class Gate {
   std::atomic<uint32_t> word_ = kSealed;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -3,7 +3,7 @@
 
 #include "zrt/core/vector.h"
 
-namespace zrt {
+namespace zrt::net {
 
 template <class T>
 class IdIndex {
@@ -63,4 +63,4 @@ class IdIndex {
   size_t size_ = 0;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -4,7 +4,7 @@
 #include "zrt/net/error.h"
 #include "zrt/net_frame.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 constexpr uint32 kGuard = 0x4C454E47;  // "LENG"
@@ -52,9 +52,10 @@ bool measureFrame(const znetlengthconfig& config, uint64 declared, size_t* size)
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 void zrtNetLengthConfigInit(znetlengthconfig* config) {
   if (config) *config = {.LengthSize = 4, .Strip = 4, .MaxFrame = 1 << 20};

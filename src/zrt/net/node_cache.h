@@ -10,7 +10,7 @@
 #include "zrt/core/lock.h"
 #include "zrt/memory.h"
 
-namespace zrt {
+namespace zrt::net {
 
 class NodeCache {
  public:
@@ -72,4 +72,4 @@ class NodeCache {
   size_t budget_ = 0;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

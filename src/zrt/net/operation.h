@@ -4,7 +4,7 @@
 #include "zrt/core/linked_list.h"
 #include "zrt/net_socket.h"
 
-namespace zrt {
+namespace zrt::net {
 
 struct Lane;
 
@@ -42,4 +42,4 @@ struct Operation {
 
 using OperationList = LinkedList<Operation, &Operation::link>;
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -2,7 +2,7 @@
 
 #include "platform/process_setup.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 constexpr Backend kEpoll{ZNET_PORT_EPOLL, "epoll",
@@ -13,15 +13,16 @@ constexpr Backend kEpoll{ZNET_PORT_EPOLL, "epoll",
 constexpr znetportconfig kDefaults{.PostLimit = 4096, .OperationCache = 64};
 constexpr size_t kDefaultWatchLimit = 4096, kDefaultOperationLimit = 65536, kDefaultBatch = 128;
 
-constexpr NetCall kPost{ZNET_ERROR_PORT_POST, "post"}, kWake{ZNET_ERROR_PORT_POST, "wake"};
-constexpr NetCall kWait{ZNET_ERROR_PORT_WAIT, "wait"};
+constexpr Call kPost{kNetErrors, ZNET_ERROR_PORT_POST, "post"},
+    kWake{kNetErrors, ZNET_ERROR_PORT_POST, "wake"};
+constexpr Call kWait{kNetErrors, ZNET_ERROR_PORT_WAIT, "wait"};
 
 const Backend* findBackend(znetportbackend wanted) {
   return wanted == ZNET_PORT_AUTO || wanted == ZNET_PORT_EPOLL ? &kEpoll : nullptr;
 }
 
 bool checkWatch(znetport* port, Socket* socket, uint32 events, cstr operation) {
-  NetCall call{ZNET_ERROR_PORT_WATCH, operation};
+  Call call{kNetErrors, ZNET_ERROR_PORT_WATCH, operation};
   if (!port || !socket || events > (ZNET_POLL_READ | ZNET_POLL_WRITE)) {
     return call.refuse("invalid network port watch");
   }
@@ -31,12 +32,13 @@ bool checkWatch(znetport* port, Socket* socket, uint32 events, cstr operation) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 Owned<znetport> znetport::create(znetportconfig config, size_t batch) {
-  constexpr NetCall call{ZNET_ERROR_PORT_CREATE, "create-port"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_PORT_CREATE, "create-port"};
   if (static_cast<uint32>(config.Backend) > ZNET_PORT_SELECT || config.Flags != 0 ||
       config.PostLimit == 0) {
     return call.refuse("invalid network port configuration");
@@ -61,7 +63,7 @@ znetport::~znetport() {
   while (Post* post = posts_.popFront()) destroy(post);
 }
 
-bool znetport::checkOwner(NetCall call) const {
+bool znetport::checkOwner(Call call) const {
   return proactor.isOwner() ||
          call.fail(ZERR_STATE, "network port operation must run on its owner thread");
 }
@@ -164,7 +166,7 @@ znetport* zrtNetPortCreate(const znetportconfig* config) {
 
 bool zrtNetPortDestroy(znetport* port) {
   if (!port) return fail(ZERR_ARGUMENT);
-  if (!port->checkOwner({ZNET_ERROR_PORT_CLOSE, "destroy-port"})) return false;
+  if (!port->checkOwner({kNetErrors, ZNET_ERROR_PORT_CLOSE, "destroy-port"})) return false;
   destroy(port);
   return true;
 }
@@ -223,7 +225,7 @@ znetresult zrtNetPortWait(znetport* port, znetportevent* events, size_t capacity
 }
 
 bool zrtNetPortCancel(znetport* port, uint64 id) {
-  constexpr NetCall call{ZNET_ERROR_PORT_CANCEL, "cancel"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_PORT_CANCEL, "cancel"};
   if (!port || id == 0) return call.refuse("invalid network completion cancellation");
   if (!port->checkOwner(call) ||
       !port->checkCapability(ZNET_PORT_CAP_CANCEL, call,

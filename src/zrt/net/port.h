@@ -8,7 +8,7 @@
 #include "zrt/net/proactor.h"
 #include "zrt/net/request.h"
 
-namespace zrt {
+namespace zrt::net {
 
 // What callers can learn of a backend, and what their calls are checked against.
 struct Backend {
@@ -17,19 +17,19 @@ struct Backend {
   uint32 capabilities;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 struct znetport {
  public:
   // Owned by the calling thread. A poll learns of up to `batch` sockets.
   static zrt::Owned<znetport> create(znetportconfig config, size_t batch);
 
-  znetport(const zrt::Backend& backend, const znetportconfig& config)
+  znetport(const zrt::net::Backend& backend, const znetportconfig& config)
       : backend(backend), config(config), requests(config.OperationCache), files(proactor) {}
   ~znetport();
 
-  bool checkOwner(zrt::NetCall call) const;
-  bool checkCapability(znetportcap capability, zrt::NetCall call, cstr message) const {
+  bool checkOwner(zrt::Call call) const;
+  bool checkCapability(znetportcap capability, zrt::Call call, cstr message) const {
     return (backend.capabilities & capability) || call.fail(ZERR_UNSUPPORTED, message);
   }
 
@@ -44,12 +44,12 @@ struct znetport {
   // Returns how many it wrote.
   size_t takeUserEvents(std::span<znetportevent> events);
 
-  const zrt::Backend& backend;
+  const zrt::net::Backend& backend;
   const znetportconfig config;
   // In this order, because each refers to the one before until it is destroyed.
-  zrt::RequestTable requests;
-  zrt::Proactor proactor;
-  zrt::FileQueue files;
+  zrt::net::RequestTable requests;
+  zrt::net::Proactor proactor;
+  zrt::net::FileQueue files;
 
  private:
   struct Post {

@@ -3,7 +3,7 @@
 #include "zrt/net/port.h"
 #include "zrt/net/socket_checks.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 constexpr cstr kDatagramMismatch = "network datagram address family mismatch";
@@ -96,7 +96,7 @@ struct Submission {
   znetporteventtype type;
   uint64 id;
   ptr user;
-  NetCall call{ZNET_ERROR_PORT_SUBMIT, operationName(type)};
+  Call call{kNetErrors, ZNET_ERROR_PORT_SUBMIT, operationName(type)};
 
   bool check(Need need) const {
     if (!port || !socket || id == 0 || (need != kAnySocket && +socket->type != need)) {
@@ -215,9 +215,10 @@ struct Submission {
 };
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 bool zrtNetPortAccept(znetport* port, znetsocket socket, uint64 id, ptr user) {
   Submission submission{port, socket, ZNET_PORT_EVENT_ACCEPT, id, user};

@@ -7,7 +7,7 @@
 
 #include "zrt/net_engine.h"
 
-namespace zrt {
+namespace zrt::net {
 
 // Adds one unless the count has reached `limit`.
 inline bool incrementBelow(std::atomic<size_t>& count, size_t limit) {
@@ -64,4 +64,4 @@ class PostList {
   PostNode* taken_ = nullptr;  // Oldest first.
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -1,15 +1,16 @@
 // The public ways to run a task on a worker.
+#include "zrt/core/record.h"
 #include "zrt/net/engine.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
-constexpr NetCall kPostEngine{ZNET_ERROR_ENGINE_POST, "post-engine"};
-constexpr NetCall kPostWorker{ZNET_ERROR_ENGINE_POST, "post-worker"};
+constexpr Call kPostEngine{kNetErrors, ZNET_ERROR_ENGINE_POST, "post-engine"};
+constexpr Call kPostWorker{kNetErrors, ZNET_ERROR_ENGINE_POST, "post-worker"};
 
 // What a znetpost holds.
 struct EmbeddedPost {
-  static constexpr uint32 kGuard = 0x74736f50;
+  static constexpr uint32 kGuard = guardOf("Post");
 
   static void run(znetworker* worker, ptr self) {
     auto* post = static_cast<EmbeddedPost*>(self);
@@ -50,9 +51,10 @@ bool countPost(znetworker* worker, bool accepted) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 bool zrtNetEnginePost(znetengine* engine, uint64 affinity, znettaskproc procedure, ptr data) {
   if (!engine || !procedure) return fail(ZERR_ARGUMENT);

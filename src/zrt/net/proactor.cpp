@@ -4,7 +4,7 @@
 #include "platform/thread.h"
 #include "zrt/core/lock.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 // A poll buys this many completions, and as many more for each socket that it found as a request
@@ -185,4 +185,4 @@ bool Proactor::release() {
   return owner_.compare_exchange_strong(self, 0);
 }
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -16,7 +16,7 @@
 #include "zrt/core/vector.h"
 #include "zrt/net/socket.h"
 
-namespace zrt {
+namespace zrt::net {
 
 class Proactor {
  public:
@@ -90,4 +90,4 @@ class Proactor {
   std::atomic<Socket*> abandoned_ = nullptr;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -1,6 +1,6 @@
 #include "zrt/net/request.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 // Every record has room for this many spans, and only those without more are kept as spares.
@@ -56,4 +56,4 @@ znetportevent RequestTable::finish(Request& request) {
   return event;
 }
 
-}  // namespace zrt
+}  // namespace zrt::net

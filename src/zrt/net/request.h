@@ -8,7 +8,7 @@
 #include "zrt/net/socket.h"
 #include "zrt/net_port.h"
 
-namespace zrt {
+namespace zrt::net {
 
 struct Request : Operation {
   static Request& of(Operation& operation) { return static_cast<Request&>(operation); }
@@ -57,4 +57,4 @@ class RequestTable {
   const size_t spareLimit_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -6,7 +6,7 @@
 #include "zrt/net/proactor.h"
 #include "zrt/net/socket_checks.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 // Accepting, connecting and sending a file have no flag that keeps one call from blocking.
@@ -56,7 +56,7 @@ int closeSocket(Socket* socket) {
 }
 
 bool queryAddress(Socket* socket, znetaddr* address, bool remote) {
-  NetCall call{ZNET_ERROR_NATIVE, remote ? "remote-address" : "local-address"};
+  Call call{kNetErrors, ZNET_ERROR_NATIVE, remote ? "remote-address" : "local-address"};
   if (!address) return fail(ZERR_ARGUMENT);
   return checkSocket(socket, call) &&
          call.check(platform::socketAddress(socket->descriptor.get(), remote, address),
@@ -69,9 +69,10 @@ void closeQuietly(Socket* socket) {
   if (socket) closeSocket(socket);
 }
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 Outcome Socket::accept(znetsocket* client, znetaddr* remote) {
   WithoutBlocking scope(this);
@@ -108,24 +109,27 @@ znetsocket zrtNetSocketOpen(znetfamily family, znetsockettype type, uint32 flags
 }
 
 bool zrtNetSocketClose(znetsocket socket) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_CLOSE, "close"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_CLOSE, "close"};
   return checkSocket(socket, call) && call.check(closeSocket(socket), "closing socket failed");
 }
 
 intptr_t zrtNetSocketNative(znetsocket socket) {
-  return checkSocket(socket, {ZNET_ERROR_NATIVE, "native"}) ? socket->descriptor.get() : -1;
+  return checkSocket(socket, {kNetErrors, ZNET_ERROR_NATIVE, "native"}) ? socket->descriptor.get()
+                                                                        : -1;
 }
 
 znetfamily zrtNetSocketFamily(znetsocket socket) {
-  return checkSocket(socket, {ZNET_ERROR_NATIVE, "family"}) ? socket->family : znetfamily{};
+  return checkSocket(socket, {kNetErrors, ZNET_ERROR_NATIVE, "family"}) ? socket->family
+                                                                        : znetfamily{};
 }
 
 znetsockettype zrtNetSocketType(znetsocket socket) {
-  return checkSocket(socket, {ZNET_ERROR_NATIVE, "type"}) ? socket->type : znetsockettype{};
+  return checkSocket(socket, {kNetErrors, ZNET_ERROR_NATIVE, "type"}) ? socket->type
+                                                                      : znetsockettype{};
 }
 
 bool zrtNetSocketAvailable(znetsocket socket, size_t* size) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "available"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_READ, "available"};
   if (!size) return fail(ZERR_ARGUMENT);
   return checkSocket(socket, call) &&
          call.check(platform::readableBytes(socket->descriptor.get(), size),
@@ -141,14 +145,14 @@ bool zrtNetSocketRemote(znetsocket socket, znetaddr* address) {
 }
 
 bool zrtNetSocketBind(znetsocket socket, const znetaddr* address) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_BIND, "bind"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_BIND, "bind"};
   return checkSocket(socket, call) && checkFamily(socket, address, call) &&
          call.check(platform::bindSocket(socket->descriptor.get(), *address),
                     "binding socket failed");
 }
 
 bool zrtNetSocketListen(znetsocket socket, int backlog) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_LISTEN, "listen"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_LISTEN, "listen"};
   if (!checkSocket(socket, call)) return false;
   if (!socket->isStream() || backlog <= 0) {
     return call.refuse("listen requires a stream socket and positive backlog");
@@ -158,7 +162,7 @@ bool zrtNetSocketListen(znetsocket socket, int backlog) {
 }
 
 znetresult zrtNetSocketAccept(znetsocket socket, znetsocket* client, znetaddr* remote) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_ACCEPT, "accept"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_ACCEPT, "accept"};
   if (!client) return fail(ZERR_ARGUMENT).as(ZNET_RESULT_ERROR);
   if (!checkSocket(socket, call)) return ZNET_RESULT_ERROR;
   if (!socket->isStream()) {
@@ -168,14 +172,14 @@ znetresult zrtNetSocketAccept(znetsocket socket, znetsocket* client, znetaddr* r
 }
 
 znetresult zrtNetSocketConnect(znetsocket socket, const znetaddr* remote) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_CONNECT, "connect"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_CONNECT, "connect"};
   if (!checkSocket(socket, call) || !checkFamily(socket, remote, call)) return ZNET_RESULT_ERROR;
   int error = platform::connectSocket(socket->descriptor.get(), *remote);
   return report(noteConnect(socket, error), call, "connecting socket failed");
 }
 
 znetresult zrtNetSocketFinishConnect(znetsocket socket) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_CONNECT, "finish-connect"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_CONNECT, "finish-connect"};
   if (!checkSocket(socket, call)) return ZNET_RESULT_ERROR;
   if (!socket->connectPending) {
     return call.refuse("socket has no pending connection").as(ZNET_RESULT_ERROR);
@@ -188,7 +192,7 @@ znetresult zrtNetSocketFinishConnect(znetsocket socket) {
 }
 
 bool zrtNetSocketShutdown(znetsocket socket, znetshutdown direction) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_SHUTDOWN, "shutdown"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_SHUTDOWN, "shutdown"};
   if (!checkSocket(socket, call)) return false;
   if (direction < ZNET_SHUTDOWN_READ || direction > ZNET_SHUTDOWN_BOTH) return fail(ZERR_ARGUMENT);
   return call.check(platform::shutDownSocket(socket->descriptor.get(), direction),

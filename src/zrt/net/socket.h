@@ -13,7 +13,7 @@
 #include "zrt/net/operation.h"
 #include "zrt/net_dgram.h"
 
-namespace zrt {
+namespace zrt::net {
 
 class Proactor;
 
@@ -31,24 +31,24 @@ struct Lane {
   OperationList waiting;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 struct znetsocketobject {
   bool isStream() const { return type == ZNET_SOCKET_STREAM; }
 
   // One system call each. AGAIN: wait for the socket. A send may take only some of the bytes.
-  zrt::Outcome receive(std::span<const znetwspan> spans, znetaddr* remote = nullptr,
-                       znetdgrammeta* meta = nullptr);
-  zrt::Outcome send(std::span<const znetspan> spans, const znetaddr* remote = nullptr,
-                    const znetdgramcontrol* control = nullptr);
+  zrt::net::Outcome receive(std::span<const znetwspan> spans, znetaddr* remote = nullptr,
+                            znetdgrammeta* meta = nullptr);
+  zrt::net::Outcome send(std::span<const znetspan> spans, const znetaddr* remote = nullptr,
+                         const znetdgramcontrol* control = nullptr);
   // For a stream whose next send follows at once, and may share a packet with this one.
-  zrt::Outcome sendMore(std::span<const znetspan> spans);
+  zrt::net::Outcome sendMore(std::span<const znetspan> spans);
   // OK without bytes: the file ends before `offset`.
-  zrt::Outcome sendFile(int file, uint64 offset, size_t size);
+  zrt::net::Outcome sendFile(int file, uint64 offset, size_t size);
   // The client blocks if this socket does.
-  zrt::Outcome accept(znetsocket* client, znetaddr* remote);
-  zrt::Outcome connect(const znetaddr& remote);
-  zrt::Outcome finishConnect();
+  zrt::net::Outcome accept(znetsocket* client, znetaddr* remote);
+  zrt::net::Outcome connect(const znetaddr& remote);
+  zrt::net::Outcome finishConnect();
 
   // Both return an error code.
   int setOption(zrt::platform::SocketOption option, int value) const {
@@ -67,8 +67,8 @@ struct znetsocketobject {
   uint32 metaEnabled = 0;
 
   // Set by the first operation that is submitted for the socket.
-  zrt::Proactor* proactor = nullptr;
-  zrt::Lane reads, writes;
+  zrt::net::Proactor* proactor = nullptr;
+  zrt::net::Lane reads, writes;
   // A read that leaves room in its buffer has emptied the socket, which saves the call that would
   // find that out. Not so once a hang-up, an error or urgent data waits behind the bytes: nothing
   // would announce those again.
@@ -76,7 +76,7 @@ struct znetsocketobject {
   znetsocket nextAbandoned = nullptr;
 };
 
-namespace zrt {
+namespace zrt::net {
 
 using Socket = znetsocketobject;
 
@@ -98,4 +98,4 @@ size_t totalSize(std::span<Span> spans) {
   return total;
 }
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -6,7 +6,7 @@
 #include "zrt/net/error.h"
 #include "zrt/net/socket.h"
 
-namespace zrt {
+namespace zrt::net {
 
 // The most bytes that one call may be offered.
 constexpr size_t kMaxTransfer = INT32_MAX;
@@ -15,32 +15,32 @@ constexpr bool isValidBuffer(const void* data, size_t size) {
   return data ? size <= kMaxTransfer : size == 0;
 }
 
-inline bool checkSocket(const Socket* socket, NetCall call) {
+inline bool checkSocket(const Socket* socket, Call call) {
   return socket || call.refuse("invalid socket object");
 }
 
 // `message` is for a stream socket.
-inline bool checkDatagramSocket(const Socket* socket, NetCall call, cstr message) {
+inline bool checkDatagramSocket(const Socket* socket, Call call, cstr message) {
   return checkSocket(socket, call) && (!socket->isStream() || call.refuse(message));
 }
 
-inline bool checkFamily(const Socket* socket, const znetaddr* address, NetCall call,
+inline bool checkFamily(const Socket* socket, const znetaddr* address, Call call,
                         cstr message = "socket address family mismatch") {
   return (address && address->Family == socket->family) || call.refuse(message);
 }
 
-inline bool checkBuffer(const void* data, size_t size, NetCall call) {
+inline bool checkBuffer(const void* data, size_t size, Call call) {
   return isValidBuffer(data, size) || call.refuse("invalid socket buffer or size");
 }
 
 // For a control that goes with `size` bytes.
-bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, NetCall call);
+bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, Call call);
 
 // Socket::setOption with the error of zrtNetSocketSet.
 bool setNativeOption(const Socket* socket, platform::SocketOption option, int value);
 
 // Sets the error for ERROR.
-inline znetresult report(const Outcome& outcome, NetCall call, cstr message) {
+inline znetresult report(const Outcome& outcome, Call call, cstr message) {
   call.check(outcome.systemCode, message);
   return outcome.result;
 }
@@ -52,4 +52,4 @@ inline bool resetCount(size_t* count) {
   return true;
 }
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -2,13 +2,13 @@
 
 #include "zrt/net/socket_checks.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 using platform::SocketOption;
 
-constexpr NetCall kSet{ZNET_ERROR_SOCKET_OPTION, "set-option"};
-constexpr NetCall kGet{ZNET_ERROR_SOCKET_OPTION, "get-option"};
+constexpr Call kSet{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "set-option"};
+constexpr Call kGet{kNetErrors, ZNET_ERROR_SOCKET_OPTION, "get-option"};
 
 enum Value { kSwitch, kNumber };
 enum Need { kAnySocket, kStream, kDatagram, kIPv6 };
@@ -48,7 +48,7 @@ bool meets(const Socket* socket, Need need) {
   return need == kAnySocket || socket->isStream() == (need == kStream);
 }
 
-const Option* findOption(const Socket* socket, znetoption name, NetCall call) {
+const Option* findOption(const Socket* socket, znetoption name, Call call) {
   if (!checkSocket(socket, call)) return nullptr;
   if (name < ZNET_OPTION_NONBLOCK || name > ZNET_OPTION_ERROR) {
     return call.refuse("unknown socket option");
@@ -68,9 +68,10 @@ bool setNativeOption(const Socket* socket, SocketOption option, int value) {
   return kSet.check(socket->setOption(option, value), "setting socket option failed");
 }
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 bool zrtNetSocketSet(znetsocket socket, znetoption name, int64 value) {
   const Option* option = findOption(socket, name, kSet);

@@ -9,6 +9,8 @@
 
 namespace zrt::test {
 
+using namespace net;
+
 inline znetaddr ipAddress(const char* text, uint16 port = 0) {
   znetaddr address{};
   EXPECT_TRUE(zrtNetAddrParse(&address, text, port));

@@ -1,7 +1,7 @@
 // Sending and receiving. All the public forms are checks in front of the same two calls.
 #include "zrt/net/socket_checks.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 using platform::Blocking;
@@ -26,7 +26,7 @@ Outcome sendOnce(const Socket* socket, std::span<const znetspan> spans, Blocking
 }
 
 template <class Span>
-bool checkVector(const Span* spans, size_t count, NetCall call) {
+bool checkVector(const Span* spans, size_t count, Call call) {
   if (count > ZNET_DGRAM_BATCH_MAX || (count && !spans)) {
     return call.refuse("invalid socket vector");
   }
@@ -41,16 +41,16 @@ bool checkVector(const Span* spans, size_t count, NetCall call) {
 }
 
 // The checks that every form starts with, for one buffer and for a vector.
-bool begin(Socket* socket, const void* data, size_t size, size_t* moved, NetCall call) {
+bool begin(Socket* socket, const void* data, size_t size, size_t* moved, Call call) {
   return resetCount(moved) && checkSocket(socket, call) && checkBuffer(data, size, call);
 }
 
 template <class Span>
-bool beginVector(Socket* socket, const Span* spans, size_t count, size_t* moved, NetCall call) {
+bool beginVector(Socket* socket, const Span* spans, size_t count, size_t* moved, Call call) {
   return resetCount(moved) && checkSocket(socket, call) && checkVector(spans, count, call);
 }
 
-znetresult receive(Socket* socket, std::span<const znetwspan> spans, size_t* received, NetCall call,
+znetresult receive(Socket* socket, std::span<const znetwspan> spans, size_t* received, Call call,
                    znetaddr* remote = nullptr, znetdgrammeta* meta = nullptr) {
   if (socket->isStream() && totalSize(spans) == 0) return ZNET_RESULT_OK;
   Outcome outcome = receiveOnce(socket, spans, Blocking::kAsSocket, remote, meta);
@@ -58,7 +58,7 @@ znetresult receive(Socket* socket, std::span<const znetwspan> spans, size_t* rec
   return report(outcome, call, "receiving socket data failed");
 }
 
-znetresult send(Socket* socket, std::span<const znetspan> spans, size_t* sent, NetCall call,
+znetresult send(Socket* socket, std::span<const znetspan> spans, size_t* sent, Call call,
                 const znetaddr* remote = nullptr, const znetdgramcontrol* control = nullptr) {
   if (socket->isStream() && totalSize(spans) == 0) return ZNET_RESULT_OK;
   Outcome outcome = sendOnce(socket, spans, Blocking::kAsSocket, remote, control);
@@ -67,9 +67,10 @@ znetresult send(Socket* socket, std::span<const znetspan> spans, size_t* sent, N
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::net
 
 using namespace zrt;
+using namespace zrt::net;
 
 Outcome Socket::receive(std::span<const znetwspan> spans, znetaddr* remote, znetdgrammeta* meta) {
   Outcome outcome = reads.note(receiveOnce(this, spans, Blocking::kNever, remote, meta));
@@ -90,7 +91,7 @@ Outcome Socket::sendMore(std::span<const znetspan> spans) {
 }
 
 znetresult zrtNetSocketRecv(znetsocket socket, void* data, size_t size, size_t* received) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_READ, "recv"};
   if (!begin(socket, data, size, received, call)) return ZNET_RESULT_ERROR;
   znetwspan span{static_cast<bytes>(data), size};
   return receive(socket, {&span, 1}, received, call);
@@ -98,14 +99,14 @@ znetresult zrtNetSocketRecv(znetsocket socket, void* data, size_t size, size_t* 
 
 znetresult zrtNetSocketRecvVec(znetsocket socket, znetwspan* spans, size_t count,
                                size_t* received) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv-vec"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_READ, "recv-vec"};
   if (!beginVector(socket, spans, count, received, call)) return ZNET_RESULT_ERROR;
   return receive(socket, {spans, count}, received, call);
 }
 
 znetresult zrtNetSocketRecvFrom(znetsocket socket, void* data, size_t size, size_t* received,
                                 znetaddr* remote) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv-from"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_READ, "recv-from"};
   if (!begin(socket, data, size, received, call) ||
       !checkDatagramSocket(socket, call, "recv-from requires a datagram socket")) {
     return ZNET_RESULT_ERROR;
@@ -116,7 +117,7 @@ znetresult zrtNetSocketRecvFrom(znetsocket socket, void* data, size_t size, size
 
 znetresult zrtNetSocketRecvFromVec(znetsocket socket, znetwspan* spans, size_t count,
                                    size_t* received, znetaddr* remote) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv-from-vec"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_READ, "recv-from-vec"};
   if (!beginVector(socket, spans, count, received, call) ||
       !checkDatagramSocket(socket, call, "recv-from-vec requires a datagram socket")) {
     return ZNET_RESULT_ERROR;
@@ -132,7 +133,7 @@ znetresult zrtNetSocketRecvMsg(znetsocket socket, void* data, size_t size, size_
 
 znetresult zrtNetSocketRecvMsgVec(znetsocket socket, znetwspan* spans, size_t count,
                                   size_t* received, znetaddr* remote, znetdgrammeta* meta) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_READ, "recv-message"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_READ, "recv-message"};
   if (!resetCount(received) || !meta) return fail(ZERR_ARGUMENT).as(ZNET_RESULT_ERROR);
   *meta = {};
   if (!beginVector(socket, spans, count, received, call) ||
@@ -143,7 +144,7 @@ znetresult zrtNetSocketRecvMsgVec(znetsocket socket, znetwspan* spans, size_t co
 }
 
 znetresult zrtNetSocketSend(znetsocket socket, const void* data, size_t size, size_t* sent) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_WRITE, "send"};
   if (!begin(socket, data, size, sent, call)) return ZNET_RESULT_ERROR;
   znetspan span{static_cast<cbytes>(data), size};
   return send(socket, {&span, 1}, sent, call);
@@ -151,14 +152,14 @@ znetresult zrtNetSocketSend(znetsocket socket, const void* data, size_t size, si
 
 znetresult zrtNetSocketSendVec(znetsocket socket, const znetspan* spans, size_t count,
                                size_t* sent) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send-vec"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_WRITE, "send-vec"};
   if (!beginVector(socket, spans, count, sent, call)) return ZNET_RESULT_ERROR;
   return send(socket, {spans, count}, sent, call);
 }
 
 znetresult zrtNetSocketSendTo(znetsocket socket, const void* data, size_t size, size_t* sent,
                               const znetaddr* remote) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send-to"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_WRITE, "send-to"};
   if (!begin(socket, data, size, sent, call) ||
       !checkDatagramSocket(socket, call, "send-to requires a datagram socket") ||
       !checkFamily(socket, remote, call)) {
@@ -170,7 +171,7 @@ znetresult zrtNetSocketSendTo(znetsocket socket, const void* data, size_t size, 
 
 znetresult zrtNetSocketSendToVec(znetsocket socket, const znetspan* spans, size_t count,
                                  size_t* sent, const znetaddr* remote) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send-to-vec"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_WRITE, "send-to-vec"};
   if (!beginVector(socket, spans, count, sent, call) ||
       !checkDatagramSocket(socket, call, "send-to-vec requires a datagram socket") ||
       !checkFamily(socket, remote, call)) {
@@ -188,7 +189,7 @@ znetresult zrtNetSocketSendMsg(znetsocket socket, const void* data, size_t size,
 znetresult zrtNetSocketSendMsgVec(znetsocket socket, const znetspan* spans, size_t count,
                                   size_t* sent, const znetaddr* remote,
                                   const znetdgramcontrol* control) {
-  constexpr NetCall call{ZNET_ERROR_SOCKET_WRITE, "send-message"};
+  constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_WRITE, "send-message"};
   if (!beginVector(socket, spans, count, sent, call) ||
       !checkDatagramSocket(socket, call, "send-message requires a datagram socket")) {
     return ZNET_RESULT_ERROR;

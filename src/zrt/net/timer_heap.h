@@ -6,7 +6,7 @@
 #include "zrt/net/id_index.h"
 #include "zrt/net_engine.h"
 
-namespace zrt {
+namespace zrt::net {
 
 struct Timer {
   uint64 id;
@@ -46,4 +46,4 @@ class TimerHeap {
   IdIndex<Timer> index_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

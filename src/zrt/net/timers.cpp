@@ -3,11 +3,12 @@
 #include "zrt/net/engine.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 
-constexpr NetCall kSchedule{ZNET_ERROR_ENGINE_TIMER, "schedule-timer"};
-constexpr NetCall kCancel{ZNET_ERROR_ENGINE_TIMER, "cancel-timer"};
+constexpr Call kSchedule{kNetErrors, ZNET_ERROR_ENGINE_TIMER, "schedule-timer"};
+constexpr Call kCancel{kNetErrors, ZNET_ERROR_ENGINE_TIMER, "cancel-timer"};
 
 znetworker::Counter counterFor(znetresult result) {
   switch (result) {

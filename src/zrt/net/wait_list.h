@@ -10,7 +10,7 @@
 #include "zrt/core/lock.h"
 #include "zrt/net/worker_object.h"
 
-namespace zrt {
+namespace zrt::net {
 
 template <class Wish>
 class WaitList {
@@ -18,18 +18,19 @@ class WaitList {
   struct Waiter {
     WaitList* list;
     Wish wish;
-    PromisePtr promise;
-    CancelWatchPtr watch;  // Its end waits for a cancel that is looking at this waiter.
+    async::PromisePtr promise;
+    async::CancelWatchPtr watch;  // Its end waits for a cancel that is looking at this waiter.
     Link<Waiter> link;
   };
 
   // A waiter that is not on the list yet, and its future.
-  Owned<Waiter> prepare(const Wish& wish, FuturePtr* future) {
-    FuturePair pair;
+  Owned<Waiter> prepare(const Wish& wish, async::FuturePtr* future) {
+    async::FuturePair pair;
     if (!pair.create()) return nullptr;
     Owned<Waiter> waiter(new (onHeap()) Waiter{this, wish, std::move(pair.promise)});
     if (!waiter) return nullptr;
-    waiter->watch.reset(zrtCancelWatch(producerToken(waiter->promise.get()), cancel, waiter.get()));
+    waiter->watch.reset(
+        zrtCancelWatch(async::producerToken(waiter->promise.get()), cancel, waiter.get()));
     if (!waiter->watch) return nullptr;
     *future = std::move(pair.future);
     return waiter;
@@ -76,4 +77,4 @@ class WaitList {
   Published<size_t> size_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -5,6 +5,7 @@
 #include "zrt/net/engine.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 
@@ -84,7 +85,7 @@ bool znetworker::post(PostNode& node, znettaskproc procedure, ptr data) {
   return true;
 }
 
-bool znetworker::push(const Command& command, NetCall call) {
+bool znetworker::push(const Command& command, Call call) {
   auto* copy = static_cast<Command*>(allocate(sizeof(Command)));
   if (!copy) return false;
   *copy = command;

@@ -16,7 +16,7 @@
 #include "zrt/net_engine.h"
 #include "zrt/thread.h"
 
-namespace zrt {
+namespace zrt::net {
 
 // What the bounded queue carries. This and a Timer are blocks of the node cache's smallest size.
 struct Command {
@@ -30,7 +30,7 @@ struct Command {
   };
 };
 
-}  // namespace zrt
+}  // namespace zrt::net
 
 struct znetworker {
  public:
@@ -45,12 +45,12 @@ struct znetworker {
   bool isCurrent() const { return current_ == this; }
 
   // Only on the worker's thread.
-  zrt::Proactor& proactor() { return port_->proactor; }
+  zrt::net::Proactor& proactor() { return port_->proactor; }
   znetbufpool* pool() { return pool_; }
 
   // From any thread: runs the procedure once on the worker, after earlier embedded posts. The node
   // is not posted again until then. False, without an error, only when the engine is stopping.
-  bool post(zrt::PostNode& node, znettaskproc procedure, ptr data);
+  bool post(zrt::net::PostNode& node, znettaskproc procedure, ptr data);
 
   // ---- For the engine ----
 
@@ -65,9 +65,9 @@ struct znetworker {
   znetport* port() { return port_.get(); }
 
   // Lets the caller in while the engine runs.
-  zrt::Gate::Pass admit();
+  zrt::net::Gate::Pass admit();
   // Both are for a caller who was let in.
-  bool push(const zrt::Command& command, zrt::NetCall call);
+  bool push(const zrt::net::Command& command, zrt::Call call);
   uint64 schedule(zdeadline deadline, znettimerproc procedure, ptr data);
   // Only on the worker's thread.
   bool cancelTimer(uint64 id);
@@ -86,7 +86,7 @@ struct znetworker {
 
   znetengine* const engine;
   const uint32 index;
-  zrt::Gate gate;
+  zrt::net::Gate gate;
 
  private:
   bool acquire();
@@ -107,8 +107,8 @@ struct znetworker {
   uint64 fireTimers();
   // False when there was none.
   bool finishTimersUpTo(zdeadline limit, znetresult result);
-  void finishTimer(zrt::Timer* timer, znetresult result);
-  bool placeTimer(zrt::Timer* timer);
+  void finishTimer(zrt::net::Timer* timer, znetresult result);
+  bool placeTimer(zrt::net::Timer* timer);
   uint64 nextTimerId();
 
   static inline thread_local constinit znetworker* current_ = nullptr;
@@ -116,15 +116,15 @@ struct znetworker {
   zthread* thread_ = nullptr;
   zrt::Owned<znetport> port_;
   znetbufpool* pool_ = nullptr;
-  zrt::TimerHeap timers_;
+  zrt::net::TimerHeap timers_;
   zdeadline earliestAllowed_ = 0;  // For new timers, while others fire.
   bool refusesPosts_ = false;      // Even its own, at the end of the drain.
   bool stalled_ = false;
 
   std::atomic<bool> running_ = false, stopping_ = false, sleeping_ = false;
-  zrt::PostList posts_, commands_;
+  zrt::net::PostList posts_, commands_;
   std::atomic<size_t> activeTimers_ = 0;  // Those on their way to the heap included.
-  zrt::NodeCache nodes_;
+  zrt::net::NodeCache nodes_;
   std::atomic<int> lastWaitCode_ = 0;
   mutable znetworkerstats stats_ = {};
 };

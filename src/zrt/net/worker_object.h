@@ -11,7 +11,7 @@
 #include "zrt/core/ownership.h"
 #include "zrt/net/worker.h"
 
-namespace zrt {
+namespace zrt::net {
 
 class WorkerObject {
  public:
@@ -107,4 +107,4 @@ class Published {
   std::atomic<T> value_{};
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

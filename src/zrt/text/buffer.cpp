@@ -1,10 +1,11 @@
 // A byte buffer is an array of one-byte items with a smaller record, and the array does the work.
 #include "zrt/buffer.h"
 
+#include "zrt/core/output.h"
 #include "zrt/data/array.h"
-#include "zrt/text/output.h"
 
 using namespace zrt;
+using namespace zrt::data;
 
 namespace {
 

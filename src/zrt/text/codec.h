@@ -3,9 +3,9 @@
 
 #include "zrt/codec.h"
 #include "zrt/core/ascii.h"
-#include "zrt/text/output.h"
+#include "zrt/core/output.h"
 
-namespace zrt {
+namespace zrt::text {
 
 inline constexpr ErrorDomain kCodecErrors{"zrt.codec"};
 
@@ -29,4 +29,4 @@ class NewBytes : public NewBlock {
   bool hasSize_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::text

@@ -2,7 +2,7 @@
 #include "zrt/codec.h"
 
 #include "zrt/html.h"
-#include "zrt/text/test_support.h"
+#include "zrt/text/text_testing.h"
 #include "zrt/zid.h"
 
 namespace zrt::test {

@@ -7,7 +7,7 @@
 #include "zrt/core/view.h"
 #include "zrt/text/unicode.h"
 
-namespace zrt {
+namespace zrt::text {
 namespace {
 
 using platform::Console;
@@ -47,9 +47,10 @@ bool write(zconsolestream stream, zstrview text, std::string_view ending) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::text
 
 using namespace zrt;
+using namespace zrt::text;
 
 bool zrtConsoleWrite(zconsolestream stream, zstrview text) { return write(stream, text, ""); }
 

@@ -8,7 +8,7 @@
 #include "testing/test.h"
 #include "zrt/core/owned.h"
 
-namespace zrt {
+namespace zrt::text {
 namespace {
 
 // Runs `work` with standard output going to a descriptor, which is closed afterwards.
@@ -70,4 +70,4 @@ TEST(Console, HandlerOfAFailedWriteMayWriteAgain) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::text

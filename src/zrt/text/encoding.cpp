@@ -7,7 +7,7 @@
 
 using std::string_view;
 
-namespace zrt {
+namespace zrt::text {
 namespace {
 
 using namespace std::string_view_literals;
@@ -72,9 +72,10 @@ const Encoding* Encoding::find(zencoding name) {
   return nullptr;
 }
 
-}  // namespace zrt
+}  // namespace zrt::text
 
 using namespace zrt;
+using namespace zrt::text;
 
 size_t zrtEncodingUnitSize(zencoding name) {
   const Encoding* encoding = Encoding::find(name);

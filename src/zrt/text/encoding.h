@@ -6,7 +6,7 @@
 
 #include "zrt/text/unicode.h"
 
-namespace zrt {
+namespace zrt::text {
 
 class Encoding {
  public:
@@ -58,4 +58,4 @@ class Encoding {
   }
 };
 
-}  // namespace zrt
+}  // namespace zrt::text

@@ -9,6 +9,7 @@
 #include "zrt/text/unicode.h"
 
 using namespace zrt;
+using namespace zrt::text;
 using std::string_view;
 
 namespace {

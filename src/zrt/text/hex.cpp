@@ -2,6 +2,7 @@
 #include "zrt/text/codec.h"
 
 using namespace zrt;
+using namespace zrt::text;
 
 namespace {
 

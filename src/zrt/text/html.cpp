@@ -1,10 +1,11 @@
 // Escaping text for HTML.
 #include "zrt/html.h"
 
-#include "zrt/text/output.h"
+#include "zrt/core/output.h"
 #include "zrt/text/unicode.h"
 
 using namespace zrt;
+using namespace zrt::text;
 
 namespace {
 

@@ -3,9 +3,9 @@
 
 #include "zrt/codec.h"
 #include "zrt/core/ascii.h"
-#include "zrt/text/output.h"
+#include "zrt/core/output.h"
 
-namespace zrt::detail {
+namespace zrt::text::detail {
 
 const char* findJsonEscape(const char* at, const char* end, uint32 escapes) {
   using namespace words;
@@ -30,9 +30,10 @@ char* putJsonEscape(char* out, uint16 unit) {
   return out;
 }
 
-}  // namespace zrt::detail
+}  // namespace zrt::text::detail
 
 using namespace zrt;
+using namespace zrt::text;
 
 int zrtJsonQuoteCore(zstrview text, uint32 options, zjsonquotesink sink, ptr context, size_t* count,
                      size_t* errorOffset) {

@@ -5,7 +5,7 @@
 #include "zrt/text/unicode.h"
 #include "zrt/text/words.h"
 
-namespace zrt {
+namespace zrt::text {
 
 // The optional escapes. They have the values of the ZJSON_WRITE_ESCAPE_ flags.
 enum JsonEscapes : uint32 {
@@ -68,4 +68,4 @@ inline JsonQuote quoteJson(std::string_view text, uint32 escapes, auto&& sink) {
   return written ? JsonQuote::kDone : JsonQuote::kSinkFailed;
 }
 
-}  // namespace zrt
+}  // namespace zrt::text

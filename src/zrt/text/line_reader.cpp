@@ -1,10 +1,11 @@
 // Lines from a reader, in bounded memory. The buffer holds returned lines, then pending bytes, the
 // first of which are known to have no LF. Returned lines are dropped only before a read, so each
 // byte is searched once and moved at most once.
-#include "zrt/text/output.h"
+#include "zrt/core/output.h"
 #include "zrt/text/stream.h"
 
 using namespace zrt;
+using namespace zrt::text;
 using std::string_view;
 
 struct zlinereader {

@@ -1,10 +1,11 @@
 // Readers and writers over memory. Each kind is a small struct whose methods are its procedures.
 #include <cstring>
 
-#include "zrt/text/output.h"
+#include "zrt/core/output.h"
 #include "zrt/text/stream.h"
 
 using namespace zrt;
+using namespace zrt::text;
 
 namespace {
 

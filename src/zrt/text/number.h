@@ -7,7 +7,7 @@
 #include "zrt/core/error.h"
 #include "zrt/number.h"
 
-namespace zrt {
+namespace zrt::text {
 
 inline constexpr ErrorDomain kNumberErrors{"zrt.number"};
 
@@ -32,4 +32,4 @@ constexpr char prefixLetter(uint32 base) {
   return base == 2 ? 'b' : base == 8 ? 'o' : base == 16 ? 'x' : 0;
 }
 
-}  // namespace zrt
+}  // namespace zrt::text

@@ -9,7 +9,7 @@
 
 using std::string_view;
 
-namespace zrt {
+namespace zrt::text {
 namespace {
 
 bool skip(string_view& text, char expected) {
@@ -225,9 +225,10 @@ bool parseDouble(string_view text, double* value) {
   return true;
 }
 
-}  // namespace zrt
+}  // namespace zrt::text
 
 using namespace zrt;
+using namespace zrt::text;
 
 bool zrtUIntParse(zstrview text, uint32 base, uint32 flags, uint64* value) {
   return IntegerParser(base, flags, false).parse(text, value);

@@ -5,10 +5,12 @@
 #include <cmath>
 #include <random>
 
-#include "zrt/text/test_support.h"
+#include "zrt/text/text_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace text;
 
 constexpr uint32 kSpace = ZNUMBER_PARSE_SPACE, kPrefix = ZNUMBER_PARSE_PREFIX,
                  kSeparator = ZNUMBER_PARSE_SEPARATOR, kSpecial = ZNUMBER_PARSE_SPECIAL;

@@ -3,10 +3,10 @@
 #include <cmath>
 
 #include "zrt/core/ascii.h"
+#include "zrt/core/output.h"
 #include "zrt/text/number.h"
-#include "zrt/text/output.h"
 
-namespace zrt {
+namespace zrt::text {
 namespace {
 
 constexpr int kRoom = kMaxShortestDouble - 1;  // What is left behind a sign.
@@ -98,9 +98,10 @@ char* putMagnitude(char* out, uint64 magnitude, uint32 base, uint32 flags) {
   return end;
 }
 
-}  // namespace zrt
+}  // namespace zrt::text
 
 using namespace zrt;
+using namespace zrt::text;
 
 bool zrtUIntWrite(uint64 value, uint32 base, char* output, size_t capacity, size_t* size,
                   uint32 flags) {

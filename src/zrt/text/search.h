@@ -11,7 +11,7 @@
 
 #include "zrt/core.h"
 
-namespace zrt {
+namespace zrt::text {
 
 struct Suffix {
   size_t start = 0, period = 1;
@@ -58,4 +58,4 @@ size_t searchTwoWay(auto text, size_t textSize, auto part, size_t size) {
   return ZRT_NPOS;
 }
 
-}  // namespace zrt
+}  // namespace zrt::text

@@ -7,6 +7,7 @@
 #include "zrt/text/strings.h"
 
 using namespace zrt;
+using namespace zrt::text;
 using std::string_view;
 
 namespace {

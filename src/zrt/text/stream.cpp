@@ -2,9 +2,10 @@
 // that every failure carries an error.
 #include "zrt/text/stream.h"
 
-#include "zrt/text/output.h"
+#include "zrt/core/output.h"
 
 using namespace zrt;
+using namespace zrt::text;
 
 namespace {
 

@@ -15,7 +15,7 @@ struct zwriter {
   ptr Context;
 };
 
-namespace zrt {
+namespace zrt::text {
 
 inline constexpr ErrorDomain kIoErrors{"zrt.io"};
 
@@ -39,4 +39,4 @@ inline bool isConsistent(const zbuffer* buffer) {
          zrtMemRangeValid(buffer->Data, buffer->Capacity);
 }
 
-}  // namespace zrt
+}  // namespace zrt::text

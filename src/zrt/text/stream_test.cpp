@@ -1,7 +1,7 @@
 #include <random>
 
 #include "zrt/io.h"
-#include "zrt/text/test_support.h"
+#include "zrt/text/text_testing.h"
 
 namespace zrt::test {
 namespace {

@@ -5,6 +5,7 @@
 #include "zrt/text/text.h"
 
 using namespace zrt;
+using namespace zrt::text;
 
 namespace {
 

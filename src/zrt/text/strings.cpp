@@ -9,7 +9,7 @@
 
 using std::string_view;
 
-namespace zrt {
+namespace zrt::text {
 
 // Doubles what it has written, so that a short pattern doesn't mean many small copies.
 char* putRepeated(char* out, size_t size, string_view pattern) {
@@ -59,9 +59,10 @@ ResultOf<Output> filter(zstrview text, zstrview set, Output output) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::text
 
 using namespace zrt;
+using namespace zrt::text;
 
 str zrtStrDup(cstr text) { return zrtStrDupView(zrtStrView(text)); }
 str zrtStrDupN(cstr text, size_t size) { return zrtStrDupView({text, size}); }

@@ -3,9 +3,9 @@
 
 #include <bitset>
 
-#include "zrt/text/output.h"
+#include "zrt/core/output.h"
 
-namespace zrt {
+namespace zrt::text {
 
 inline constexpr ErrorDomain kStringErrors{"zrt.string"};
 
@@ -58,4 +58,4 @@ char* rewriteNew(zstrview text, auto write) {
   return newText(text.Size, [&](char* out) { write(asText(text), out); });
 }
 
-}  // namespace zrt
+}  // namespace zrt::text

@@ -1,11 +1,13 @@
 #include <random>
 #include <vector>
 
-#include "zrt/text/test_support.h"
 #include "zrt/text/text.h"
+#include "zrt/text/text_testing.h"
 
 namespace zrt::test {
 namespace {
+
+using namespace text;
 
 using Strings = std::vector<std::string>;
 

@@ -8,7 +8,7 @@
 #include "zrt/core/view.h"
 #include "zrt/string.h"
 
-namespace zrt {
+namespace zrt::text {
 
 // A zstrbuf that frees itself. A step that fails returns false with the current error set, and is
 // remembered: a row of appends needs only one check at its end, of failed() or of release().
@@ -74,4 +74,4 @@ class StringBuilder {
   bool failed_ = false;
 };
 
-}  // namespace zrt
+}  // namespace zrt::text

@@ -22,6 +22,7 @@
 #include "zrt/string.h"
 
 using namespace zrt;
+using namespace zrt::text;
 
 namespace {
 

@@ -7,13 +7,14 @@
 #include <string>
 
 #include "zrt/codec.h"
+#include "zrt/core/output.h"
 #include "zrt/text/json_quote.h"
 #include "zrt/text/number.h"
-#include "zrt/text/output.h"
 
 namespace {
 
 using namespace zrt;
+using namespace zrt::text;
 using Answer = std::optional<std::string>;
 
 Answer take(void* block, const size_t* size = nullptr) {

@@ -4,7 +4,7 @@
 #include "zrt/text/strings.h"
 #include "zrt/text/words.h"
 
-namespace zrt {
+namespace zrt::text {
 namespace {
 
 constexpr ErrorDomain kErrors{"zrt.unicode"};
@@ -134,9 +134,10 @@ bool requireUtf8(zstrview text, cstr operation) {
   return offset == ZRT_NPOS || failInvalidUnicode(operation, offset);
 }
 
-}  // namespace zrt
+}  // namespace zrt::text
 
 using namespace zrt;
+using namespace zrt::text;
 
 zutf16view zrtUtf16View(const uint16* text, size_t size) { return {text, size}; }
 zutf32view zrtUtf32View(const uint32* text, size_t size) { return {text, size}; }

@@ -7,7 +7,7 @@
 #include "zrt/charset.h"
 #include "zrt/core/error.h"
 
-namespace zrt {
+namespace zrt::text {
 
 inline constexpr uint32 kReplacementScalar = 0xFFFD;
 
@@ -108,4 +108,4 @@ size_t countScalars(std::string_view text);
 // Whether the text is a valid view of UTF-8. If not, the fitting error is set.
 bool requireUtf8(zstrview text, cstr operation);
 
-}  // namespace zrt
+}  // namespace zrt::text

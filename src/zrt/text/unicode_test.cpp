@@ -3,7 +3,7 @@
 #include <vector>
 
 #include "zrt/charset.h"
-#include "zrt/text/test_support.h"
+#include "zrt/text/text_testing.h"
 
 namespace zrt::test {
 namespace {

@@ -6,6 +6,7 @@
 #include "zrt/text/unicode.h"
 
 using namespace zrt;
+using namespace zrt::text;
 
 namespace {
 

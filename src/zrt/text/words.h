@@ -3,27 +3,18 @@
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
 
-#include "zrt/core.h"
+#include "zrt/core/bytes.h"
 
-namespace zrt::words {
-
-static_assert(std::endian::native == std::endian::little);
+namespace zrt::text::words {
 
 inline constexpr size_t kSize = sizeof(uint64);
 
-template <class Word = uint64>
-uint64 load(const char* text) {
-  Word word;
-  std::memcpy(&word, text, sizeof word);
-  return word;
-}
-
 // 1 to 7 bytes followed by zeros, from loads that overlap instead of a loop.
 inline uint64 loadShort(const char* text, size_t size) {
-  if (size >= 4) return load<uint32>(text) | load<uint32>(text + size - 4) << 8 * (size - 4);
-  auto byteAt = [&](size_t index) { return load<uint8>(text + index) << 8 * index; };
+  if (size >= 4)
+    return loadLittle<uint64, 4>(text) | loadLittle<uint64, 4>(text + size - 4) << 8 * (size - 4);
+  auto byteAt = [&](size_t index) { return loadLittle<uint64, 1>(text + index) << 8 * index; };
   return byteAt(0) | byteAt(size / 2) | byteAt(size - 1);
 }
 
@@ -40,11 +31,11 @@ constexpr uint64 markEqual(uint64 word, uint8 byte) { return markBelow(word ^ re
 // The first byte from `at` on that `mark` marks, or `end`.
 inline const char* findMarked(const char* at, const char* end, auto mark) {
   for (; static_cast<size_t>(end - at) >= kSize; at += kSize) {
-    if (uint64 marks = mark(load(at))) return at + std::countr_zero(marks) / 8;
+    if (uint64 marks = mark(loadLittle<uint64>(at))) return at + std::countr_zero(marks) / 8;
   }
   if (at == end) return end;
   size_t left = end - at;
   return at + std::min<size_t>(left, std::countr_zero(mark(loadShort(at, left))) / 8);
 }
 
-}  // namespace zrt::words
+}  // namespace zrt::text::words

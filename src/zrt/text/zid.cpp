@@ -11,6 +11,7 @@
 #include "zrt/text/strings.h"
 
 using namespace zrt;
+using namespace zrt::text;
 
 namespace {
 

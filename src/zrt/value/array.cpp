@@ -1,10 +1,10 @@
 // Arrays of values.
 #include "zrt/value/edit.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
-Vector<zvalue*>& itemsOf(const zvalue* array) { return zrt::itemsOf(array->backing); }
+Vector<zvalue*>& itemsOf(const zvalue* array) { return zrt::value::itemsOf(array->backing); }
 
 bool checkIndex(const zvalue* array, size_t index) {
   return checkKind(array, ZVALUE_ARRAY) && (index < itemsOf(array).size() || fail(ZERR_RANGE));
@@ -60,9 +60,10 @@ bool extend(zvalue* target, const zvalue* source) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 zvalue* zrtValueArrayGet(const zvalue* array, size_t index) {
   return checkIndex(array, index) ? itemsOf(array)[index] : nullptr;

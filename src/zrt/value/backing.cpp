@@ -1,7 +1,7 @@
 // Making and copying backings, and the operations that all four containers have.
 #include "zrt/value/backing.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 Backing* newBacking(zvaluetype kind) {
@@ -142,9 +142,10 @@ bool unshare(zvalue* container) {
   return true;
 }
 
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 zvalue* zrtValueArray() { return newContainer(ZVALUE_ARRAY); }
 zvalue* zrtValueIntMap() { return newContainer(ZVALUE_INT_MAP); }

@@ -25,7 +25,7 @@ struct zvaluebacking {
   uint16 kind;
 };
 
-namespace zrt {
+namespace zrt::value {
 
 using Backing = zvaluebacking;
 
@@ -176,4 +176,4 @@ void releaseBacking(Backing* backing);
 // Empties a backing that isn't shared, and keeps its memory.
 void releaseElements(Backing* backing);
 
-}  // namespace zrt
+}  // namespace zrt::value

@@ -6,7 +6,7 @@
 #include "zrt/value/set.h"
 #include "zrt/value/walk.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 class DeepClone {
@@ -99,9 +99,10 @@ class DeepClone {
 };
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 zvalue* zrtValueClone(const zvalue* value) {
   MutationScope scope;

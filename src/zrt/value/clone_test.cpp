@@ -1,6 +1,6 @@
 // Deep equality and deep clones.
-#include "testing/memory.h"
-#include "zrt/value/testing.h"
+#include "testing/memory_testing.h"
+#include "zrt/value/value_testing.h"
 
 namespace zrt::test {
 namespace {

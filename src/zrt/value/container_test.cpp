@@ -1,9 +1,9 @@
 #include <random>
 #include <thread>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/hash.h"
-#include "zrt/value/testing.h"
+#include "zrt/value/value_testing.h"
 
 namespace zrt::test {
 namespace {

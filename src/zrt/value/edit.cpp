@@ -2,7 +2,7 @@
 
 #include "zrt/value/walk.h"
 
-namespace zrt {
+namespace zrt::value {
 
 bool checkNotInside(const zvalue* target, const zvalue* container) {
   struct Frame {
@@ -41,4 +41,4 @@ zvalue* makeEditable(zvalue*& slot) {
   return clone;
 }
 
-}  // namespace zrt
+}  // namespace zrt::value

@@ -3,7 +3,7 @@
 
 #include "zrt/value/backing.h"
 
-namespace zrt {
+namespace zrt::value {
 
 // Fails with VALUE if `target` is somewhere inside `container`, or if that nests too deeply.
 bool checkNotInside(const zvalue* target, const zvalue* container);
@@ -60,4 +60,4 @@ bool insertNew(zvalue* container, zvalue* item, auto... key) {
   return false;
 }
 
-}  // namespace zrt
+}  // namespace zrt::value

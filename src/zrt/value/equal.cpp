@@ -5,7 +5,7 @@
 #include "zrt/value/set.h"
 #include "zrt/value/walk.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 class Comparison {
@@ -86,11 +86,11 @@ class Comparison {
 };
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 bool zrtValueEqual(const zvalue* left, const zvalue* right) {
   if (!left || !right) return zrt::fail(ZERR_ARGUMENT);
-  return zrt::Comparison().run(left, right);
+  return zrt::value::Comparison().run(left, right);
 }
 
 bool zrtValueEqualNullable(const zvalue* left, const zvalue* right) {

@@ -1,7 +1,7 @@
 // Binding finalizers and lifetime contexts to objects. They are called in release.cpp.
 #include "zrt/value/backing.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 ObjectBacking* liveObject(const zvalue* object) {
@@ -56,9 +56,10 @@ bool commit(zvalue* object, bool needsFinalizer) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 bool zrtValueObjectFinalizerBind(zvalue* object, zvalueobjectfinalizer finalizer, ptr data) {
   MutationScope scope;

@@ -2,7 +2,7 @@
 // another shell.
 #include "zrt/value/shell.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 bool retainWeak(const zvalue* target) {
@@ -35,9 +35,10 @@ bool slotsOverlap(const void* left, const void* right) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 zvalue* zrtValueHandleTake(ptr* handle, const zvaluehandleops* ops, ptr data) {
   if (!handle || !ops || !ops->Drop || !ops->Hash != !ops->Equal ||

@@ -3,7 +3,7 @@
 
 #include "zrt/value/set.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 // A number in the one form that all its equals share. The form doubles as the seed of its hash.
@@ -103,9 +103,10 @@ uint64 hashOf(const zvalue* value) {
   }
 }
 
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 bool zrtValueScalarEqual(const zvalue* left, const zvalue* right) {
   if (!checkUsable(left) || !checkUsable(right)) return false;

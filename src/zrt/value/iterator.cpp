@@ -8,7 +8,7 @@ struct zvaluecursor {
   const void* claim = nullptr;  // The token of a collector that is deciding about it.
 };
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 enum Direction { kBackward = -1, kForward = 1 };
@@ -116,9 +116,10 @@ zvaluecursor* createCursor(const zvalue* container, Direction direction) {
 
 }  // namespace
 
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 bool zrtValueIterBegin(const zvalue* container, zvalueiter* iterator) {
   return begin(container, iterator, kForward);

@@ -4,6 +4,7 @@
 #include "zrt/json.h"
 
 using namespace zrt;
+using namespace zrt::value;
 
 namespace {
 

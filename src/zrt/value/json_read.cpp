@@ -4,7 +4,7 @@
 #include "zrt/file.h"
 #include "zrt/value/tree_builder.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 constexpr zjsonreadconfig kDefaults = {.MaxDepth = ZJSON_DEPTH_DEFAULT,
@@ -113,9 +113,10 @@ class Visitor {
 };
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 void zrtJsonReadConfigInit(zjsonreadconfig* config) {
   if (!config) return zrtSetErrorKind(ZERR_ARGUMENT);

@@ -1,6 +1,6 @@
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/coroutine.h"
-#include "zrt/value/testing.h"
+#include "zrt/value/value_testing.h"
 
 namespace zrt::test {
 namespace {

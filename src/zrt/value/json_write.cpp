@@ -7,13 +7,14 @@
 #include "zrt/value/walk.h"
 
 using namespace zrt;
+using namespace zrt::value;
 
 struct zjsonwriter : TextWriter {
   explicit zjsonwriter(const zjsonwriteconfig& config, zjsonwriteproc sink = nullptr,
                        ptr sinkData = nullptr)
       : TextWriter({.format = kJson,
                     .pretty = bool(config.Flags & ZJSON_WRITE_PRETTY),
-                    .escapes = config.Flags & kOptionalEscapes,
+                    .escapes = config.Flags & text::kOptionalEscapes,
                     .maxDepth = config.MaxDepth,
                     .indent = config.Indent,
                     .maxOutputBytes = config.MaxOutputBytes},
@@ -38,7 +39,7 @@ struct zjsonwriter : TextWriter {
   const bool mapsContainers;
 };
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 constexpr zjsonwriteconfig kDefaults = {
@@ -55,7 +56,8 @@ bool checkConfig(const zjsonwriteconfig* config) {
     return kJson.errors.fail(ZERR_ARGUMENT, ZJSON_ERROR_CONFIG, "write", message);
   };
   if (!config) return fail(ZERR_ARGUMENT);
-  if (config->Flags & ~(ZJSON_WRITE_PRETTY | ZJSON_WRITE_CONTAINER_COMPAT | +kOptionalEscapes) ||
+  if (config->Flags &
+          ~(ZJSON_WRITE_PRETTY | ZJSON_WRITE_CONTAINER_COMPAT | +text::kOptionalEscapes) ||
       uint32(config->NonFinite) > ZJSON_NONFINITE_STRING ||
       uint32(config->Unsupported) > ZJSON_UNSUPPORTED_SKIP || config->MaxDepth == 0 ||
       config->MaxDepth > ZRT_VALUE_DEPTH_MAX || config->Indent > 16 ||
@@ -196,7 +198,7 @@ char* stringify(const zvalue* value, const zjsonwriteconfig& config, size_t* siz
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 void zrtJsonWriteConfigInit(zjsonwriteconfig* config) {
   if (!config) return zrtSetErrorKind(ZERR_ARGUMENT);
@@ -232,12 +234,12 @@ bool zrtJsonStringifyFile(cstr path, const zvalue* value, bool pretty) {
 bool zrtJsonQuoteWrite(zstrview view, uint32 flags, zjsonwriteproc sink, ptr data,
                        size_t* written) {
   if (written) *written = 0;
-  if (!sink || flags & ~kOptionalEscapes) {
+  if (!sink || flags & ~text::kOptionalEscapes) {
     return kJson.errors.fail(ZERR_ARGUMENT, ZJSON_ERROR_CONFIG, "quote",
                              "invalid JSON quote configuration");
   }
   const std::string_view text = textOrInvalid(view);
-  JsonQuote result = quoteJson(text, flags, [&](std::string_view piece) {
+  text::JsonQuote result = text::quoteJson(text, flags, [&](std::string_view piece) {
     bool sent = runCallback([&] { return sink(bytesView(piece), data); },
                             [] {
                               kJson.errors.fail(ZERR_IO, ZJSON_ERROR_OUTPUT, "quote",
@@ -246,8 +248,8 @@ bool zrtJsonQuoteWrite(zstrview view, uint32 flags, zjsonwriteproc sink, ptr dat
     if (sent && written) *written += piece.size();
     return sent;
   });
-  if (result != JsonQuote::kInvalid) return result == JsonQuote::kDone;
-  const size_t offset = findInvalidUtf8(text);
+  if (result != text::JsonQuote::kInvalid) return result == text::JsonQuote::kDone;
+  const size_t offset = text::findInvalidUtf8(text);
   return kJson.errors.failLocated(ZERR_VALUE, ZJSON_ERROR_UNSUPPORTED, "quote",
                                   "string is not valid UTF-8", offset, 1, offset + 1);
 }

@@ -6,7 +6,7 @@
 
 #include "zrt/text/number.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 bool isLineBreak(char byte) { return byte == '\n' || byte == '\r'; }
@@ -115,7 +115,7 @@ bool Lexer::readSpecialString(const char* special, Vector<char>* scratch, std::s
     uint32 scalar;
     if (!readEscape(scalar)) return false;
     char encoded[4];
-    const size_t size = encodeScalar(scalar, encoded);
+    const size_t size = text::encodeScalar(scalar, encoded);
     if (!count(size) || (scratch && !scratch->append({encoded, size}))) return false;
   }
   text = scratch ? std::string_view(scratch->data(), scratch->size()) : "";
@@ -124,14 +124,14 @@ bool Lexer::readSpecialString(const char* special, Vector<char>* scratch, std::s
 
 // Moves to the next quote, backslash or control byte.
 bool Lexer::skipPlainRun() {
-  const char* next = findJsonSpecial(at_, end_);
+  const char* next = text::findJsonSpecial(at_, end_);
   while (peek(next) & 0x80) {
-    Decoded decoded = decodeScalar(next, end_ - next);
+    text::Decoded decoded = text::decodeScalar(next, end_ - next);
     if (decoded.status != ZUTF_OK) {
       return failAt(next, ZERR_VALUE, config.format.syntax, "string contains invalid UTF-8");
     }
     next += decoded.length;
-    if (!(peek(next) & 0x80)) next = findJsonSpecial(next, end_);
+    if (!(peek(next) & 0x80)) next = text::findJsonSpecial(next, end_);
   }
   at_ = next;
   return true;
@@ -151,16 +151,16 @@ bool Lexer::readEscape(uint32& scalar) {
 
   ++at_;
   if (!readHexUnit(scalar)) return false;
-  if (isLowSurrogate(scalar)) return failSyntax("JSON low surrogate has no high surrogate");
-  if (!isHighSurrogate(scalar)) return true;
+  if (text::isLowSurrogate(scalar)) return failSyntax("JSON low surrogate has no high surrogate");
+  if (!text::isHighSurrogate(scalar)) return true;
   if (end_ - at_ < 6 || at_[0] != '\\' || at_[1] != 'u') {
     return failSyntax("JSON high surrogate requires a low surrogate");
   }
   at_ += 2;
   uint32 low;
   if (!readHexUnit(low)) return false;
-  if (!isLowSurrogate(low)) return failSyntax("invalid JSON low surrogate");
-  scalar = joinSurrogates(scalar, low);
+  if (!text::isLowSurrogate(low)) return failSyntax("invalid JSON low surrogate");
+  scalar = text::joinSurrogates(scalar, low);
   return true;
 }
 
@@ -177,9 +177,10 @@ bool Lexer::readHexUnit(uint32& unit) {
 
 // Appends a run of digits to `number`, which wraps if they are too many, and returns their end.
 inline const char* Lexer::readDigits(const char* from, uint64& number) const {
-  while (size_t(end_ - from) >= words::kSize) {
-    const uint64 word = words::load(from) ^ words::repeated('0');
-    const uint64 others = words::markNonAscii((word + words::repeated(0x80 - 10)) | word);
+  while (size_t(end_ - from) >= text::words::kSize) {
+    const uint64 word = loadLittle<uint64>(from) ^ text::words::repeated('0');
+    const uint64 others =
+        text::words::markNonAscii((word + text::words::repeated(0x80 - 10)) | word);
     const size_t count = std::countr_zero(others) / 8;
     if (count == 0) return from;
     number = number * kPowersOfTen[count] + joinDigits(word << (64 - 8 * count));
@@ -238,7 +239,7 @@ bool Lexer::readLongInteger(Token& token) {
 
 bool Lexer::readFloat(Token& token) {
   double real;
-  if (!parseDouble(token.text, &real)) {
+  if (!text::parseDouble(token.text, &real)) {
     return failAt(token.text.data(), ZERR_RANGE, config.format.number,
                   "number does not fit double");
   }
@@ -247,4 +248,4 @@ bool Lexer::readFloat(Token& token) {
   return true;
 }
 
-}  // namespace zrt
+}  // namespace zrt::value

@@ -9,7 +9,7 @@
 #include "zrt/text/json_quote.h"
 #include "zrt/value/text_format.h"
 
-namespace zrt {
+namespace zrt::value {
 
 struct ScanConfig {
   const TextFormat& format;
@@ -46,7 +46,7 @@ class Lexer {
   // The text is a view of the input unless it has escapes. Then it is decoded into `scratch`, or
   // only checked if there is none.
   bool readString(Vector<char>* scratch, std::string_view& text) {
-    const char *start = at_ + 1, *stop = findJsonSpecial(start, end_);
+    const char *start = at_ + 1, *stop = text::findJsonSpecial(start, end_);
     if (peek(stop) != '"' || size_t(stop - start) > config.maxStringBytes) {
       return readSpecialString(stop, scratch, text);
     }
@@ -98,4 +98,4 @@ class Lexer {
   size_t line_ = 1;
 };
 
-}  // namespace zrt
+}  // namespace zrt::value

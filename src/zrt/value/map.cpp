@@ -2,7 +2,7 @@
 // a key that knows how to find, add and take out its entry.
 #include "zrt/value/edit.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 struct IntKey {
@@ -130,9 +130,10 @@ bool merge(zvalue* target, const zvalue* source, zvaluetype kind, zvaluemergepol
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 zvalue* zrtValueIntMapGet(const zvalue* map, int64 key) { return get(map, IntKey{key}); }
 bool zrtValueIntMapHas(const zvalue* map, int64 key) { return get(map, IntKey{key}); }

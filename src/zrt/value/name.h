@@ -12,7 +12,7 @@
 #include "zrt/core/ownership.h"
 #include "zrt/core/view.h"
 
-namespace zrt {
+namespace zrt::value {
 
 // Seeded for each run of the program, so that nobody outside can make keys collide.
 inline uint64 hashText(std::string_view text) { return keyHash(text.data(), text.size()); }
@@ -53,4 +53,4 @@ class Name {
   uint64 hash_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::value

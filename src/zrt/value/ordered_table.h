@@ -17,7 +17,7 @@
 
 #include "zrt/core/error.h"
 
-namespace zrt {
+namespace zrt::value {
 
 template <class Entry>
 class OrderedTable {
@@ -182,4 +182,4 @@ class OrderedTable {
   uint32 first_ = 0;  // All entries before it are holes.
 };
 
-}  // namespace zrt
+}  // namespace zrt::value

@@ -5,7 +5,7 @@
 // first and in their container's order, as they would by recursion.
 #include "zrt/value/backing.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 // Runs the finalizer of an object whose last reference `shell` held. Returns whether the backing is
@@ -144,4 +144,4 @@ void releaseElements(Backing* backing) {
   if (backing->kind == ZVALUE_OBJECT) objectOf(backing).members.clear();
 }
 
-}  // namespace zrt
+}  // namespace zrt::value

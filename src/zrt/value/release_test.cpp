@@ -1,7 +1,7 @@
 #include <thread>
 
-#include "testing/memory.h"
-#include "zrt/value/testing.h"
+#include "testing/memory_testing.h"
+#include "zrt/value/value_testing.h"
 
 namespace zrt::test {
 namespace {

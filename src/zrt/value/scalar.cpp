@@ -3,7 +3,7 @@
 
 #include "zrt/value/shell.h"
 
-namespace zrt {
+namespace zrt::value {
 
 constinit zvalue gNullValue(ZVALUE_NULL, 0, zvalue::kImmortal);
 constinit zvalue gFalseValue(ZVALUE_BOOL, 0, zvalue::kImmortal);
@@ -40,9 +40,10 @@ bool read(const zvalue* value, zvaluetype kind, T* out) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 zvalue* zrtValueNull() { return &gNullValue; }
 zvalue* zrtValueBool(bool flag) { return flag ? &gTrueValue : &gFalseValue; }

@@ -1,6 +1,6 @@
 #include <cmath>
 
-#include "zrt/value/testing.h"
+#include "zrt/value/value_testing.h"
 
 namespace zrt::test {
 namespace {

@@ -8,7 +8,7 @@
 #include "zrt/value/lexer.h"
 #include "zrt/value/walk.h"
 
-namespace zrt {
+namespace zrt::value {
 
 // Valid while the handler runs.
 struct Event {
@@ -163,4 +163,4 @@ auto scan(zstrview text, const ScanConfig& config, auto... arguments) {
   return handler.result(fits && Scanner(lexer, handler).run());
 }
 
-}  // namespace zrt
+}  // namespace zrt::value

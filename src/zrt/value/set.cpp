@@ -2,7 +2,7 @@
 
 #include "zrt/value/edit.h"
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 // The table goes by a hash's low bits. A policy's may be poor, and anyone can work out numbers
@@ -110,9 +110,10 @@ bool isSubset(Backing* left, Backing* right) {
   return left == right || (countOf(left) <= countOf(right) && allAre(true, left, right));
 }
 
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 bool zrtValueSetHas(const zvalue* set, const zvalue* item) { return lookUp(set, item); }
 

@@ -6,7 +6,7 @@
 
 #include "zrt/value/backing.h"
 
-namespace zrt {
+namespace zrt::value {
 
 // Doesn't look into containers: without an identity policy one equals only itself.
 bool shallowEqual(const zvalue* left, const zvalue* right);
@@ -19,4 +19,4 @@ uint64 hashOf(const zvalue* hashable);
 bool addElement(Backing* set, zvalue* value);
 bool isSubset(Backing* left, Backing* right);
 
-}  // namespace zrt
+}  // namespace zrt::value

@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-namespace zrt {
+namespace zrt::value {
 namespace {
 
 // NULL is no error for the queries.
@@ -36,9 +36,10 @@ bool overlaps(const zvalue* value, const void* output, size_t size) {
          hits(value->text().data(), value->size + (value->kind == ZVALUE_STRING));
 }
 
-}  // namespace zrt
+}  // namespace zrt::value
 
 using namespace zrt;
+using namespace zrt::value;
 
 zvalue* zrtValueRetain(const zvalue* value) {
   MutationScope scope;

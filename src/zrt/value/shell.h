@@ -57,7 +57,7 @@ struct zvalue {
   };
 };
 
-namespace zrt {
+namespace zrt::value {
 
 static_assert(sizeof(zvalue) == 32, "every number of every document pays for this");
 
@@ -183,9 +183,9 @@ void releaseWeak(const zvalue* value);
 
 using ValuePtr = Handle<zvalue, release>;
 
-}  // namespace zrt
+}  // namespace zrt::value
 
 std::string_view zvalue::text() const {
-  if (flags & kOwnsPayload) return {static_cast<const zrt::TakenText*>(this)->block, size};
+  if (flags & kOwnsPayload) return {static_cast<const zrt::value::TakenText*>(this)->block, size};
   return {reinterpret_cast<const char*>(this + 1), size};
 }

@@ -5,7 +5,7 @@
 #include "zrt/core/error.h"
 #include "zrt/json.h"
 
-namespace zrt {
+namespace zrt::value {
 
 struct TextFormat {
   ErrorDomain errors;
@@ -33,4 +33,4 @@ inline bool reservedAreZero(const uint32 (&words)[4]) {
   return (words[0] | words[1] | words[2] | words[3]) == 0;
 }
 
-}  // namespace zrt
+}  // namespace zrt::value

@@ -4,7 +4,7 @@
 
 #include "zrt/core/view.h"
 
-namespace zrt {
+namespace zrt::value {
 
 Failed TextWriter::fail(zerrkind kind, int32 code, cstr message) {
   failed_ = true;
@@ -48,8 +48,9 @@ bool TextWriter::breakLine() {
 }
 
 bool TextWriter::quoteInPieces(std::string_view text) {
-  JsonQuote result = quoteJson(text, config.escapes, [&](auto piece) { return emit(piece); });
-  if (result != JsonQuote::kInvalid) return result == JsonQuote::kDone;
+  text::JsonQuote result =
+      text::quoteJson(text, config.escapes, [&](auto piece) { return emit(piece); });
+  if (result != text::JsonQuote::kInvalid) return result == text::JsonQuote::kDone;
   return fail(ZERR_VALUE, config.format.unsupported, "string is not valid UTF-8");
 }
 
@@ -94,4 +95,4 @@ char* TextWriter::take(size_t* size) {
   return text_.release();
 }
 
-}  // namespace zrt
+}  // namespace zrt::value

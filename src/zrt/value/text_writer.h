@@ -12,14 +12,14 @@
 #include "zrt/text/number.h"
 #include "zrt/value/text_format.h"
 
-namespace zrt {
+namespace zrt::value {
 
 // Copies a text a word at a time, as long as it needs neither escapes nor a check of its UTF-8.
 inline bool copyIfPlain(std::string_view text, char* out) {
   auto copy = [&]<class Word>(Word word, size_t offset) {
     std::memcpy(&word, text.data() + offset, sizeof word);
     std::memcpy(out + offset, &word, sizeof word);
-    return Word(markJsonSpecial(word)) == 0;
+    return Word(text::markJsonSpecial(word)) == 0;
   };
   const size_t size = text.size();
   if (size >= 8) {
@@ -76,7 +76,7 @@ class TextWriter {
     return emitNumber([=](char* out) { return std::to_chars(out, out + kMaxNumber, number).ptr; });
   }
   bool finiteFloat(double number) {
-    return emitNumber([=](char* out) { return putShortest(out, number); });
+    return emitNumber([=](char* out) { return text::putShortest(out, number); });
   }
 
   // These three are called without the guard.
@@ -97,7 +97,7 @@ class TextWriter {
     bool filled;
   };
 
-  static constexpr size_t kMaxNumber = kMaxShortestDouble;
+  static constexpr size_t kMaxNumber = text::kMaxShortestDouble;
 
   bool open(std::string_view opener, char closer);
 
@@ -162,4 +162,4 @@ class TextWriter {
   bool finished_ = false;
 };
 
-}  // namespace zrt
+}  // namespace zrt::value

@@ -7,7 +7,7 @@
 
 #include "zrt/value/scanner.h"
 
-namespace zrt {
+namespace zrt::value {
 
 // The names that a document used last, so that the members of its many like objects can share them.
 class NameCache {
@@ -128,4 +128,4 @@ class TreeBuilder {
   uint8 objectSizes_[ZRT_VALUE_DEPTH_MAX] = {};
 };
 
-}  // namespace zrt
+}  // namespace zrt::value

@@ -3,7 +3,7 @@
 
 #include "zrt/value/backing.h"
 
-namespace zrt {
+namespace zrt::value {
 
 // A stack of at most `Max` items of plain data. The first few need no allocation.
 template <class T, size_t Max = ZRT_VALUE_DEPTH_MAX>
@@ -86,4 +86,4 @@ class Memo {
   OrderedTable<Note> notes_;
 };
 
-}  // namespace zrt
+}  // namespace zrt::value

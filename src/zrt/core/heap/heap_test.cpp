@@ -2,7 +2,7 @@
 #include <thread>
 #include <vector>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "zrt/core/heap/block.h"
 #include "zrt/core/owned.h"
 

@@ -2,7 +2,7 @@
 
 #include "zrt/net/worker.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 constexpr int kMostPeriods = 16;
@@ -60,4 +60,4 @@ void closeInBackground(SocketPtr socket) {
   if (auto* lingering = new (onHeap()) LingeringSocket(std::move(socket))) lingering->waitOrEnd();
 }
 
-}  // namespace zrt
+}  // namespace zrt::net

@@ -8,7 +8,7 @@
 
 #include "zrt/net/socket.h"
 
-namespace zrt {
+namespace zrt::net {
 
 // How long a peer is given to notice the end.
 constexpr uint64 kLingerTime = 2'000'000;
@@ -21,4 +21,4 @@ znetresult discardSome(Socket& socket);
 // the engine, whose stop closes the socket at once. The socket has no operation pending.
 void closeInBackground(SocketPtr socket);
 
-}  // namespace zrt
+}  // namespace zrt::net

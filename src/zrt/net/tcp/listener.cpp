@@ -12,11 +12,12 @@
 #include "zrt/net/tcp/stream.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 
-constexpr NetCall kCreate{ZNET_ERROR_LISTENER_CREATE, "create-listener"};
-constexpr NetCall kAccept{ZNET_ERROR_LISTENER_ACCEPT, "accept-listener"};
+constexpr Call kCreate{kNetErrors, ZNET_ERROR_LISTENER_CREATE, "create-listener"};
+constexpr Call kAccept{kNetErrors, ZNET_ERROR_LISTENER_ACCEPT, "accept-listener"};
 
 constexpr uint64 kFirstPause = 10'000, kLongestPause = 1'000'000;
 
@@ -254,7 +255,7 @@ znetstream* znetlistener::pull() {
 }
 
 zfuture* znetlistener::pullAsync() {
-  FuturePtr future;
+  async::FuturePtr future;
   Owned<Waits::Waiter> waiter = waits_.prepare({}, &future);
   if (!waiter) return nullptr;
   znetstream* stream = nullptr;
@@ -377,10 +378,10 @@ zfuture* zrtNetListenerAcceptAsync(znetlistener* listener) {
 }
 
 znetstream* zrtNetListenerAcceptWait(znetlistener* listener, zdeadline deadline, zcancel* cancel) {
-  FuturePtr future(zrtNetListenerAcceptAsync(listener));
+  async::FuturePtr future(zrtNetListenerAcceptAsync(listener));
   zfutureresult result;
-  bool accepted = future && zrtNetFutureWait(future.get(), listener->worker(), deadline, cancel,
-                                             kAccept.code, kAccept.operation,
-                                             "TCP listener accept did not complete", &result);
+  bool accepted =
+      future && zrtNetFutureWait(future.get(), listener->worker(), deadline, cancel, kAccept,
+                                 "TCP listener accept did not complete", &result);
   return accepted ? zrtNetStreamRef(static_cast<znetstream*>(result.Value)) : nullptr;
 }

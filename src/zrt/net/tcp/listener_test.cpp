@@ -146,7 +146,7 @@ TEST_F(Listener, QueuesUpToItsLimitAndAbortsWhatNobodyPulled) {
 
 TEST_F(Listener, FuturesAreServedInOrderAndClosedWithIt) {
   listen();
-  std::vector<FuturePtr> futures;
+  std::vector<async::FuturePtr> futures;
   for (int i = 0; i < 3; i++) futures.emplace_back(zrtNetListenerAcceptAsync(listener.get()));
   EXPECT_FAILS(zrtNetListenerAccept(listener.get()), ZERR_STATE,
                "TCP listener already has an asynchronous accept consumer");

@@ -2,7 +2,7 @@
 
 #include "zrt/net/buffer.h"
 
-namespace zrt {
+namespace zrt::net {
 namespace {
 
 constexpr size_t kMaxSpans = 64;
@@ -75,4 +75,4 @@ void SendQueue::clear() {
   refund(size);
 }
 
-}  // namespace zrt
+}  // namespace zrt::net

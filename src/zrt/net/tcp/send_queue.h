@@ -12,7 +12,7 @@
 #include "zrt/net/socket.h"
 #include "zrt/net/worker_object.h"
 
-namespace zrt {
+namespace zrt::net {
 
 class SendQueue {
  public:
@@ -65,4 +65,4 @@ class SendQueue {
   znetbuf inbox_ = {};
 };
 
-}  // namespace zrt
+}  // namespace zrt::net

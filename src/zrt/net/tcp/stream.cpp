@@ -5,11 +5,12 @@
 #include "zrt/net/engine.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 
-constexpr NetCall kCreate{ZNET_ERROR_STREAM_CREATE, "connect-stream"};
-constexpr NetCall kConnect{ZNET_ERROR_STREAM_CONNECT, "connect-stream"};
+constexpr Call kCreate{kNetErrors, ZNET_ERROR_STREAM_CREATE, "connect-stream"};
+constexpr Call kConnect{kNetErrors, ZNET_ERROR_STREAM_CONNECT, "connect-stream"};
 
 constexpr int kRoundsPerTurn = 16;
 
@@ -23,7 +24,7 @@ constexpr znetstreamconfig kDefaults = {.ReadSize = 2048,
 
 }  // namespace
 
-bool zrt::checkStreamConfig(const znetstreamconfig& config) {
+bool zrt::net::checkStreamConfig(const znetstreamconfig& config) {
   bool valid = config.ReadSize >= 1 && config.ReadSize <= config.ReadLimit &&
                static_cast<uint32>(config.ReadMode) <= ZNET_STREAM_READ_PROBE &&
                config.WriteHighWater >= 1 && config.WriteHighWater <= config.WriteLimit &&
@@ -32,7 +33,7 @@ bool zrt::checkStreamConfig(const znetstreamconfig& config) {
                                   "invalid TCP stream limits");
 }
 
-SocketPtr zrt::openStreamSocket(const znetaddr& address, const znetstreamconfig& config) {
+SocketPtr zrt::net::openStreamSocket(const znetaddr& address, const znetstreamconfig& config) {
   SocketPtr socket(zrtNetSocketOpen(static_cast<znetfamily>(address.Family), ZNET_SOCKET_STREAM,
                                     ZNET_SOCKET_NONBLOCK));
   bool ready = socket &&

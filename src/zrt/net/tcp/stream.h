@@ -19,7 +19,7 @@
 #include "zrt/net/wait_list.h"
 #include "zrt/tcp.h"
 
-namespace zrt {
+namespace zrt::net {
 
 // Whoever makes streams for others, a listener or a dial, and decides who gets them. It is called
 // on the stream's worker, and its last call is one of opened() and failed().
@@ -60,9 +60,9 @@ struct StreamWish {
   size_t take = 0;     // The most bytes that become the future's value.
 };
 
-}  // namespace zrt
+}  // namespace zrt::net
 
-struct znetstream final : zrt::WorkerObject {
+struct znetstream final : zrt::net::WorkerObject {
  public:
   // ---- For protocol drivers: the first four on any thread, the rest on the worker only ----
 
@@ -89,7 +89,7 @@ struct znetstream final : zrt::WorkerObject {
   // Memory that outlives the stream, likewise.
   znetresult sendLasting(zbytesview data);
 
-  zrt::StreamKeeper* keeper = nullptr;
+  zrt::net::StreamKeeper* keeper = nullptr;
 
   // Writes what the socket takes now instead of at the end of the turn. Raises no event.
   void flush();
@@ -100,10 +100,10 @@ struct znetstream final : zrt::WorkerObject {
 
   // Connects in a later turn.
   static znetstream* connect(znetworker* worker, const znetaddr& remote,
-                             const zrt::StreamSetup& setup);
+                             const zrt::net::StreamSetup& setup);
   // Does nothing until start().
-  static znetstream* accepted(znetworker* worker, zrt::SocketPtr socket, const znetaddr& local,
-                              const znetaddr& remote, const zrt::StreamSetup& setup);
+  static znetstream* accepted(znetworker* worker, zrt::net::SocketPtr socket, const znetaddr& local,
+                              const znetaddr& remote, const zrt::net::StreamSetup& setup);
   // At once on the stream's worker, else soon.
   void start() { onWorker() ? onScheduled() : schedule(); }
 
@@ -125,20 +125,20 @@ struct znetstream final : zrt::WorkerObject {
   znetaddr remote() const;
   znetstreamstats stats() const;
   size_t bufferedBytes() const { return buffered_; }
-  zrt::Socket* socket() const { return socket_.get(); }
+  zrt::net::Socket* socket() const { return socket_.get(); }
   bool hasBuffers() const { return onWorker() && started_ && state_ != ZNET_STREAM_CLOSED; }
 
   // Accepts the `size` bytes that `append(znetbuf*)` adds, which must be all of them or none.
   template <class Append>
   znetresult send(size_t size, size_t limit, Append&& append);
 
-  zfuture* wait(const zrt::StreamWish& wish);
+  zfuture* wait(const zrt::net::StreamWish& wish);
 
-  znetstream(znetworker* worker, zrt::SocketPtr socket, const znetaddr& remote,
-             const zrt::StreamSetup& setup);
+  znetstream(znetworker* worker, zrt::net::SocketPtr socket, const znetaddr& remote,
+             const zrt::net::StreamSetup& setup);
 
  private:
-  using Waits = zrt::WaitList<zrt::StreamWish>;
+  using Waits = zrt::net::WaitList<zrt::net::StreamWish>;
 
   // What one turn may write before other streams come first.
   static constexpr size_t kTurnBudget = 2 << 20;
@@ -152,10 +152,10 @@ struct znetstream final : zrt::WorkerObject {
   void wake();
   void onScheduled() override;
   void onTimer() override;
-  void onReadable(zrt::Outcome outcome);
-  void onWritable(zrt::Outcome outcome);
+  void onReadable(zrt::net::Outcome outcome);
+  void onWritable(zrt::net::Outcome outcome);
   void begin();
-  void connected(zrt::Outcome outcome);
+  void connected(zrt::net::Outcome outcome);
   void open();
   void watchSocket();
 
@@ -167,7 +167,7 @@ struct znetstream final : zrt::WorkerObject {
   bool linger();
   void stopLingering();
   void discardInput();
-  zrt::SocketPtr giveUpSocket();
+  zrt::net::SocketPtr giveUpSocket();
   void finish();
 
   // stream_receive.cpp
@@ -179,11 +179,11 @@ struct znetstream final : zrt::WorkerObject {
   znetresult refuse(size_t size, znetresult result);
   void checkHighWater();
   void afterSend();
-  void failSend(zrt::Outcome outcome);
+  void failSend(zrt::net::Outcome outcome);
   void reportProgress();
 
   // stream_wait.cpp
-  zfuturestate decide(const zrt::StreamWish& wish) const;
+  zfuturestate decide(const zrt::net::StreamWish& wish) const;
   void settleWaits() {
     // Not those that the completions add, or there might be no end.
     for (size_t left = waits_.size(); left && settleOne();) left--;
@@ -194,12 +194,12 @@ struct znetstream final : zrt::WorkerObject {
 
   // Shared with other threads.
   std::atomic<uint32> requests_ = 0;
-  zrt::Published<znetstreamstate> state_;
-  zrt::Published<bool> opened_, readEnded_, writeEnded_, backpressured_;
-  zrt::Published<size_t> buffered_;
-  zrt::Published<uint64> received_, receives_;
-  zrt::Published<ptr> data_;
-  zrt::SendQueue output_;
+  zrt::net::Published<znetstreamstate> state_;
+  zrt::net::Published<bool> opened_, readEnded_, writeEnded_, backpressured_;
+  zrt::net::Published<size_t> buffered_;
+  zrt::net::Published<uint64> received_, receives_;
+  zrt::net::Published<ptr> data_;
+  zrt::net::SendQueue output_;
   const znetstreamconfig config_;
   Waits waits_;  // Its mutex also guards changes of the next two.
   znetstreamevents events_;
@@ -209,11 +209,11 @@ struct znetstream final : zrt::WorkerObject {
   zrt::ErrorPtr error_;
 
   // The worker's.
-  zrt::SocketPtr socket_;               // Null in the last steps of closing.
-  zrt::Operation readable_, writable_;  // The second is the connect at first.
+  zrt::net::SocketPtr socket_;               // Null in the last steps of closing.
+  zrt::net::Operation readable_, writable_;  // The second is the connect at first.
   znetbuf input_ = {};
   size_t readSize_;
-  zrt::StreamSponsor* sponsor_;
+  zrt::net::StreamSponsor* sponsor_;
   size_t turnBudget_ = kTurnBudget;
   bool started_ = false;
   bool inTurn_ = false;
@@ -224,7 +224,7 @@ struct znetstream final : zrt::WorkerObject {
   bool discarded_ = false;  // Input came after the close was requested.
 };
 
-namespace zrt {
+namespace zrt::net {
 
 using StreamPtr = Handle<znetstream, zrtNetStreamDestroy>;
 
@@ -233,4 +233,4 @@ bool checkStreamConfig(const znetstreamconfig& config);
 // A socket with the configuration's options, which those that it accepts inherit.
 SocketPtr openStreamSocket(const znetaddr& address, const znetstreamconfig& config);
 
-}  // namespace zrt
+}  // namespace zrt::net

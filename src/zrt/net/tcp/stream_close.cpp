@@ -8,6 +8,7 @@
 #include "zrt/net/tcp/stream.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 

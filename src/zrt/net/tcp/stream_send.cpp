@@ -6,14 +6,15 @@
 #include "zrt/net/tcp/stream.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 
 // Gathering more than this saves nothing, and would keep the peer waiting.
 constexpr size_t kGatherLimit = 64 << 10;
 
-constexpr NetCall kSend{ZNET_ERROR_STREAM_WRITE, "send-stream"};
-constexpr NetCall kSendFile{ZNET_ERROR_STREAM_WRITE, "send-stream-file"};
+constexpr Call kSend{kNetErrors, ZNET_ERROR_STREAM_WRITE, "send-stream"};
+constexpr Call kSendFile{kNetErrors, ZNET_ERROR_STREAM_WRITE, "send-stream-file"};
 
 // Frees blocks whose memory goes back to the caller of a send that is refused.
 void disown(znetbuf* blocks) {

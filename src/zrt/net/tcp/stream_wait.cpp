@@ -5,10 +5,11 @@
 #include "zrt/net/tcp/stream.h"
 
 using namespace zrt;
+using namespace zrt::net;
 
 namespace {
 
-constexpr NetCall kWaitAvailable{ZNET_ERROR_STREAM_READ, "wait-stream-available"};
+constexpr Call kWaitAvailable{kNetErrors, ZNET_ERROR_STREAM_READ, "wait-stream-available"};
 
 // By znetstreamwait.
 constexpr zneterror kWaitCodes[] = {ZNET_ERROR_STREAM_CONNECT, ZNET_ERROR_STREAM_READ,
@@ -16,17 +17,17 @@ constexpr zneterror kWaitCodes[] = {ZNET_ERROR_STREAM_CONNECT, ZNET_ERROR_STREAM
                                     ZNET_ERROR_STREAM_CLOSE};
 
 // Blocks on a future of the stream, which is null if making it has failed.
-bool await(const FuturePtr& future, znetstream* stream, zdeadline deadline, zcancel* cancel,
-           NetCall call, cstr message) {
+bool await(const async::FuturePtr& future, znetstream* stream, zdeadline deadline, zcancel* cancel,
+           Call call, cstr message) {
   zfutureresult result;
-  return future && zrtNetFutureWait(future.get(), stream->worker(), deadline, cancel, call.code,
-                                    call.operation, message, &result);
+  return future &&
+         zrtNetFutureWait(future.get(), stream->worker(), deadline, cancel, call, message, &result);
 }
 
 }  // namespace
 
 zfuture* znetstream::wait(const StreamWish& wish) {
-  FuturePtr future;
+  async::FuturePtr future;
   Owned<Waits::Waiter> waiter = waits_.prepare(wish, &future);
   if (!waiter) return nullptr;
   bool pushes;
@@ -141,22 +142,24 @@ zfuture* zrtNetStreamRecvAsync(znetstream* stream, size_t maxBytes) {
 
 bool zrtNetStreamWait(znetstream* stream, znetstreamwait kind, zdeadline deadline,
                       zcancel* cancel) {
-  FuturePtr future(zrtNetStreamWaitAsync(stream, kind));
-  return future && await(future, stream, deadline, cancel, {kWaitCodes[kind], "wait-stream"},
-                         "TCP stream wait did not complete");
+  async::FuturePtr future(zrtNetStreamWaitAsync(stream, kind));
+  return future &&
+         await(future, stream, deadline, cancel, {kNetErrors, kWaitCodes[kind], "wait-stream"},
+               "TCP stream wait did not complete");
 }
 
 bool zrtNetStreamWaitAvailable(znetstream* stream, size_t minimum, zdeadline deadline,
                                zcancel* cancel) {
-  FuturePtr future(zrtNetStreamWaitAvailableAsync(stream, minimum));
+  async::FuturePtr future(zrtNetStreamWaitAvailableAsync(stream, minimum));
   return await(future, stream, deadline, cancel, kWaitAvailable,
                "TCP stream readable byte wait did not complete");
 }
 
 znetbytes* zrtNetStreamRecv(znetstream* stream, size_t maxBytes, zdeadline deadline,
                             zcancel* cancel) {
-  FuturePtr future(zrtNetStreamRecvAsync(stream, maxBytes));
-  if (!await(future, stream, deadline, cancel, {ZNET_ERROR_STREAM_READ, "receive-stream"},
+  async::FuturePtr future(zrtNetStreamRecvAsync(stream, maxBytes));
+  if (!await(future, stream, deadline, cancel,
+             {kNetErrors, ZNET_ERROR_STREAM_READ, "receive-stream"},
              "TCP stream receive did not complete")) {
     return nullptr;
   }

@@ -10,17 +10,18 @@ std::string textOf(const znetbytes* received) {
 }
 
 // A letter for each kind of wait: Resolved, Failed, cAncelled, Closed.
-std::string outcomes(const std::vector<FuturePtr>& futures) {
+std::string outcomes(const std::vector<async::FuturePtr>& futures) {
   std::string letters;
-  for (const FuturePtr& future : futures) {
+  for (const async::FuturePtr& future : futures) {
     zrtFutureWaitUntil(future.get(), soon());
     letters += "?RFAC"[zrtFutureState(future.get())];
   }
   return letters;
 }
 
-std::vector<FuturePtr> waitFor(znetstream* stream, std::initializer_list<znetstreamwait> kinds) {
-  std::vector<FuturePtr> futures;
+std::vector<async::FuturePtr> waitFor(znetstream* stream,
+                                      std::initializer_list<znetstreamwait> kinds) {
+  std::vector<async::FuturePtr> futures;
   for (znetstreamwait kind : kinds) futures.emplace_back(zrtNetStreamWaitAsync(stream, kind));
   return futures;
 }
@@ -62,8 +63,8 @@ INSTANTIATE_TEST_SUITE_P(
 
 TEST_F(StreamWait, ReceivesTakeTurnsAndACancelledOneTakesNothing) {
   connect();
-  FuturePtr first(zrtNetStreamRecvAsync(stream, 2)), cancelled(zrtNetStreamRecvAsync(stream, 0)),
-      second(zrtNetStreamRecvAsync(stream, 0));
+  async::FuturePtr first(zrtNetStreamRecvAsync(stream, 2)),
+      cancelled(zrtNetStreamRecvAsync(stream, 0)), second(zrtNetStreamRecvAsync(stream, 0));
   zrtFutureCancel(cancelled.get());
   EXPECT_EQ(zrtFutureState(cancelled.get()), ZFUTURE_CANCELLED);
   peer.send("abcde");
@@ -77,7 +78,7 @@ TEST_F(StreamWait, ReceivesTakeTurnsAndACancelledOneTakesNothing) {
 TEST_F(StreamWait, PushingAndPullingExcludeEachOther) {
   connect();
   EXPECT_FAILS(zrtNetStreamWaitAvailableAsync(stream, config.ReadLimit + 1), ZERR_RANGE);
-  FuturePtr pending(zrtNetStreamRecvAsync(stream, 0));
+  async::FuturePtr pending(zrtNetStreamRecvAsync(stream, 0));
   engine.run([&] {
     log.onRead = [](znetstream*, znetbuf*) {};
     znetstreamevents pushing = log.events();

@@ -11,11 +11,13 @@
 #include <mutex>
 #include <thread>
 
-#include "testing/async.h"
-#include "testing/memory.h"
+#include "testing/async_testing.h"
+#include "testing/memory_testing.h"
 #include "zrt/net/tcp/stream.h"
 
 namespace zrt::test {
+
+using namespace net;
 
 using ListenerPtr = Handle<znetlistener, zrtNetListenerDestroy>;
 

@@ -1,8 +1,8 @@
-#include "zrt/http/arguments.h"
+#include "zrt/core/arguments.h"
 
 #include <algorithm>
 
-namespace zrt::http {
+namespace zrt {
 
 bool checkArguments(Arguments inputs, Arguments outputs) {
   for (const Argument& input : inputs) {
@@ -18,4 +18,4 @@ bool checkArguments(Arguments inputs, Arguments outputs) {
   return true;
 }
 
-}  // namespace zrt::http
+}  // namespace zrt

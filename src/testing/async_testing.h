@@ -35,11 +35,11 @@ inline bool traceNothing(const void*, const void*, zrtownershipvisitor, ptr) { r
 constexpr zrtownershipops kLeafOps = {[](const void*, size_t* refs) { return (*refs = 1) != 0; },
                                       [](const void*, zrtownershipvisitor, ptr) { return true; }};
 
-struct Pair : FuturePair {
+struct Pair : async::FuturePair {
   explicit Pair(zcancel* parent = nullptr) { EXPECT_TRUE(create(parent)); }
   zfuture* f() const { return future.get(); }
   zpromise* p() const { return promise.get(); }
-  bool asked() const { return zrtCancelRequested(producerToken(p())); }
+  bool asked() const { return zrtCancelRequested(async::producerToken(p())); }
 
   void end(zfuturestate state, ptr value = nullptr) {
     EXPECT_TRUE(state == ZFUTURE_RESOLVED    ? zrtPromiseResolve(p(), value)

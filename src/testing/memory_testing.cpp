@@ -1,4 +1,4 @@
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 
 #include <map>
 

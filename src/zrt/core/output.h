@@ -12,6 +12,7 @@
 #include <algorithm>
 #include <string_view>
 
+#include "zrt/core/bytes.h"
 #include "zrt/core/record.h"
 #include "zrt/core/region.h"
 #include "zrt/core/view.h"
@@ -64,7 +65,7 @@ class CallerBuffer {
     size_t needed = length + terminated_;
     bool fits = data_ && needed <= capacity_;
     if (fits && input_.overlapsPartly({data_, needed})) return fail(ZERR_ARGUMENT);
-    *size_ = length;
+    storeUnaligned(size_, length);
     if (!fits) return !data_ || fail(ZERR_RANGE);
     write(data_);
     if (terminated_) data_[length] = 0;
@@ -92,7 +93,7 @@ class NewBlock {
 
   char* deliver(size_t length, auto write) const {
     char* block = newText(length, write, site_);
-    if (block) setOptional(size_, length);
+    if (block && size_) storeUnaligned(size_, length);
     return block;
   }
 
@@ -112,6 +113,19 @@ inline char* put(char* out, std::string_view text) {
 template <class Output>
 ResultOf<Output> deliverText(const Output& output, std::string_view text) {
   return output.deliver(text.size(), [&](char* out) { put(out, text); });
+}
+
+// For a producer that doesn't know its length ahead. `emit(ByteWriter&)` runs twice, to measure and
+// to write, and returns false for input that can't be written, which is the VALUE error.
+template <class Output>
+ResultOf<Output> deliverEmitted(const Output& output, auto emit) {
+  ByteWriter counter;
+  if (!emit(counter)) return fail(ZERR_VALUE);
+  if (counter.overflowed()) return failSizeOverflow();
+  return output.deliver(counter.size(), [&](char* out) {
+    ByteWriter writer(out, counter.size());
+    emit(writer);
+  });
 }
 
 }  // namespace zrt

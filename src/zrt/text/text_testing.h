@@ -3,7 +3,7 @@
 
 #include <string>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 #include "testing/test.h"
 #include "zrt/core/owned.h"
 #include "zrt/string.h"

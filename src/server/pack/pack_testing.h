@@ -20,7 +20,7 @@ class PackBuilder {
   }
 
   std::string appendTo(std::string program) const {
-    zrt::FilePtr file = createScratchFile();
+    zrt::file::FilePtr file = createScratchFile();
     zrtWriteFull(file.get(), program.data(), program.size(), nullptr);
     appendPack(file.get(), data_.get(), entries);
     uint64 size;
@@ -34,7 +34,7 @@ class PackBuilder {
 
  private:
   std::deque<std::string> names_;
-  zrt::FilePtr data_ = createScratchFile();
+  zrt::file::FilePtr data_ = createScratchFile();
 };
 
 }  // namespace cvn::test

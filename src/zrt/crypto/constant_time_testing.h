@@ -11,6 +11,8 @@
 
 namespace zrt::test {
 
+using namespace crypto;
+
 inline void markSecret(const void* data, size_t size) { VALGRIND_MAKE_MEM_UNDEFINED(data, size); }
 inline void markPublic(const void* data, size_t size) { VALGRIND_MAKE_MEM_DEFINED(data, size); }
 
