@@ -3,7 +3,8 @@
 
 BUILD_PACKAGES=(g++ binutils cmake ninja-build python3 tcc libtcc-dev liblzma-dev libsqlite3-dev
   libboost-context-dev)
-TEST_PACKAGES=(libgtest-dev libssl-dev pkgconf python3-h11 python3-cryptography-vectors valgrind)
+TEST_PACKAGES=(libgtest-dev libssl-dev openssl ca-certificates pkgconf python3-h11
+  python3-cryptography-vectors valgrind)
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
   libhttp-parser-dev)

@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "testing/memory.h"
+#include "testing/memory_testing.h"
 
 namespace zrt::tls {
 namespace {

@@ -1,0 +1,7 @@
+/* X.509 certificates (RFC 5280), all of it. x509_cert.h says what the functions have in common. */
+#ifndef ZRT_X509_H
+#define ZRT_X509_H
+
+#include "zrt/x509_cert.h"
+
+#endif
