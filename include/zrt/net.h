@@ -9,6 +9,7 @@
 #include "zrt/net_error.h"
 #include "zrt/net_frame.h"
 #include "zrt/net_port.h"
+#include "zrt/net_resolver.h"
 #include "zrt/net_socket.h"
 
 #endif

@@ -21,7 +21,7 @@ bool zrtNetFutureWait(zfuture* future, znetworker* worker, zdeadline deadline, z
                       Call call, cstr message, zfutureresult* result) {
   if (zrtNetWorkerIsCurrent(worker) && zrtFutureState(future) == ZFUTURE_PENDING) {
     zrtFutureCancel(future);
-    return call.fail(ZERR_STATE, "a network worker cannot block on its own operation");
+    return net::failBlockingWorker(call);
   }
   zwaitresult waited = zrtFutureWaitUntilCancel(future, deadline, cancel);
   if (waited != ZWAIT_OK && !resolvedRegardless(future)) {

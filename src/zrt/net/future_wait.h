@@ -14,3 +14,11 @@
 // cancellation promptly.
 bool zrtNetFutureWait(zfuture* future, znetworker* worker, zdeadline deadline, zcancel* cancel,
                       zrt::Call call, cstr message, zfutureresult* result);
+
+namespace zrt::net {
+
+inline Failed failBlockingWorker(Call call) {
+  return call.fail(ZERR_STATE, "a network worker cannot block on its own operation");
+}
+
+}  // namespace zrt::net

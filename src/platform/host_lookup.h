@@ -1,0 +1,15 @@
+// The system's lookup of host names, which blocks.
+#pragma once
+
+#include "zrt/net_addr.h"
+
+namespace zrt::platform {
+
+// Calls `found` for each internet address of the host, in the system's order. Returns 0 or a code
+// that is no errno value, and that only lookupErrorKind() understands.
+int lookUpHost(cstr host, znetfamily family, void (*found)(const znetaddr& address, ptr context),
+               ptr context);
+
+zerrkind lookupErrorKind(int code);
+
+}  // namespace zrt::platform

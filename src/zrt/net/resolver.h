@@ -1,0 +1,124 @@
+// The resolver: requests, the questions that they ask, and the threads that answer them.
+//
+// One table holds every question that the resolver knows. A question is queued, then running, and
+// then cached until it expires or is pushed out; while it has no answer, requests wait on it. A
+// request that has ended, for whatever reason, joins the ready list, from which one thread takes it
+// and calls it back. So there is one callback whatever races.
+//
+// The mutex guards all of that, and is never held during a lookup or a callback. References change
+// inside a mutation scope, which is entered before it.
+#pragma once
+
+#include "zrt/async/worker_threads.h"
+#include "zrt/core/linked_list.h"
+#include "zrt/core/lock.h"
+#include "zrt/core/ownership.h"
+#include "zrt/map.h"
+#include "zrt/net/lookup.h"
+
+namespace zrt::net {
+
+// One of the two.
+struct Answer {
+  AddressListPtr addresses;
+  ErrorPtr error;
+
+  Answer share() const {
+    return {AddressListPtr(addresses ? zrtNetAddrListRef(addresses.get()) : nullptr),
+            ErrorPtr(error ? zrtErrorRef(error.get()) : nullptr)};
+  }
+};
+
+struct Question;
+
+}  // namespace zrt::net
+
+// The resolver holds a reference until the callback has returned.
+struct znetresolveop {
+  bool hasEnded() const { return state >= ZNET_RESOLVE_RESOLVED; }
+
+  znetresolver* const resolver;  // A reference.
+  const znetresolveproc done;
+  const ptr data;
+  zrt::RefCount references{1};
+  std::atomic<znetresolveopstate> state = ZNET_RESOLVE_PENDING;
+  zrt::net::Answer answer;  // Fixed once the request has ended.
+
+  zrt::net::Question* question = nullptr;  // Until then.
+  zrt::Link<znetresolveop> link;           // In that question's list, and then in the ready list.
+};
+
+namespace zrt::net {
+
+using RequestList = LinkedList<znetresolveop, &znetresolveop::link>;
+using ResolveOpPtr = Handle<znetresolveop, zrtNetResolveOpDestroy>;
+
+// One block: this record, a byte for the family, and the host in small letters with a terminator.
+struct Question {
+  static Owned<Question> create(std::string_view host, znetfamily family);
+
+  zbytesview key() const { return {reinterpret_cast<cbytes>(this + 1), 1 + hostSize}; }
+  znetfamily family() const { return static_cast<znetfamily>(key().Data[0]); }
+  cstr host() const { return reinterpret_cast<cstr>(key().Data + 1); }
+
+  size_t hostSize;
+  enum { kQueued, kRunning, kCached } stage = kQueued;
+  Link<Question> link;  // In the queue or in the cache.
+  RequestList requests;
+  Answer answer;
+  zdeadline expiry = 0;
+};
+
+}  // namespace zrt::net
+
+// Its creator and each request hold a reference.
+struct znetresolver {
+ public:
+  explicit znetresolver(const znetresolverconfig& config);
+  ~znetresolver() { zrtMapUnit(&questions_); }
+
+  [[nodiscard]] bool start();
+  // Waits for all that was accepted and ends the threads. False when it was stopped before.
+  bool stop();
+  bool runsThisThread() const { return threads_.includeCaller(); }
+
+  znetresolveop* submit(std::string_view host, znetfamily family, znetresolveproc done, ptr data);
+  bool cancel(znetresolveop* request);
+  // False while stopping.
+  bool clear();
+  znetresolverstats stats() const;
+
+  zrt::RefCount references;
+
+ private:
+  using Question = zrt::net::Question;
+  using Questions = zrt::LinkedList<Question, &Question::link>;
+  enum class Admission { kAccepted, kClosing, kTooManyRequests, kTooManyQueries, kNoMemory };
+
+  // With the mutex held.
+  Admission admit(znetresolveop* request, zrt::Owned<Question> asked);
+  Question* find(const Question& asked);
+  void end(znetresolveop* request, znetresolveopstate state, zrt::net::Answer answer);
+  void answer(znetresolveop* request, const zrt::net::Answer& answer);
+  void remember(Question* question);
+  void forget(Question* question);
+  void emptyCache();
+  void callBack(znetresolveop* request);
+  void run(Question* question);
+
+  // Without it.
+  void work();
+  zrt::net::Answer lookUp(const Question& question) const;
+
+  const znetresolverconfig config_;
+  zrt::ErrorPtr cancelled_;  // The error of every cancelled request.
+  zrt::async::WorkerThreads threads_;
+
+  mutable zrt::Mutex mutex_;
+  zrt::Condition hasWork_;
+  bool stopping_ = false;
+  zmap questions_;
+  Questions queue_, cache_;  // The oldest, and the least recently used, come first.
+  zrt::net::RequestList ready_;
+  znetresolverstats stats_;  // But for ActiveQueries, which is a sum.
+};
