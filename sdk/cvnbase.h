@@ -87,7 +87,7 @@ static inline bool CVN_ClassIsHttp(cstr sClass) {
 /* An HTTP request, valid during the call. Its whole body is in the stream's receive buffer: feed
  * those bytes to `body` without consuming them, and the server drops them afterwards. */
 typedef struct CVN_HttpReq {
-  znetstream* tcp; /* exactly one of these two is set */
+  znetstream* tcp; /* exactly one of tcp and tls is set */
   ztlsstream* tls;
   const zhttp1head* head;
   zhttp1body* body;
@@ -152,7 +152,8 @@ ZRT_API bool cvnExtensionEnabled(cstr sName);
 ZRT_API uint32 cvnExtensionCount(void);
 ZRT_API cstr cvnExtensionName(uint32 iIndex);
 
-/* The directory of the server's executable, which relative paths in its configuration start at. */
+/* The directory of the server's executable. Relative paths in a configuration start at the
+ * configuration's own folder, which is this one unless another was named on the command line. */
 ZRT_API cstr cvnAppPath(void);
 
 /* A compiler (libtcc.h) set up like the one that compiled the script: it compiles into memory,

@@ -1,5 +1,6 @@
 """The pack tool, against a reader of the format that shares nothing with it, and packed sites."""
 import lzma
+import json
 import os
 import random
 import resource
@@ -192,6 +193,26 @@ class Pack(ServerTest):
             self.assertTrue((response.status, response.body) == (200, content), name)
         for name in ["cvn.json", "cvn.json/", "main.c", "app", "missing"]:
             self.assertEqual(client.get("/" + name).status, 404, name)
+
+    def test_a_script_gets_the_same_headers_packed_or_not(self):
+        service = {"class": "custom", "name": "own", "devfile": "b/s.c", "dev_inc": "inc"}
+        self.write("site/cvn.json", json.dumps({"services": [service]}))
+        self.write(
+            "site/b/s.c",
+            '#include <stdio.h>\n#include "config.h"\n#include "outer.h"\n'
+            'void ServiceInit(void* host) { puts("> " CONFIG " " INNER " <"); }',
+        )
+        self.write("site/config.h", '#define CONFIG "top"')
+        self.write("site/b/config.h", '#define CONFIG "beside"')
+        self.write("site/inc/outer.h", '#include "../inner.h"')
+        self.write("site/inner.h", '#define INNER "packed"')
+        self.launch(self.folder / "site/cvn.json").wait_for("> beside packed <").stop()
+        (self.folder / "run").mkdir()
+        self.pack("site", "-o", "run/app")
+        self.launch(program=self.folder / "run/app").wait_for("> beside packed <").stop()
+        self.write("run/config.h", '#define CONFIG "top on disk"')
+        self.write("run/inc/outer.h", '#define INNER "edited"')
+        self.launch(program=self.folder / "run/app").wait_for("> beside edited <")
 
     def test_a_failed_build_leaves_the_output_as_it_was(self):
         self.write("site/cvn.json", "{}")

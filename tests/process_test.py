@@ -7,7 +7,7 @@ import signal
 import socket
 import unittest
 
-from harness import BUILD, PLAIN, PROJECT, ServerTest, post, request
+from harness import BUILD, PLAIN, PROJECT, ServerTest, eventually, post, request
 
 SCRIPT_HEAD = "#include <cvnbase.h>\n#include <stdio.h>\n"
 
@@ -172,6 +172,29 @@ class Process(ServerTest):
             self.assertRegex(
                 report.read_text(), r"^code=0000000b thread=\d+ flags=\w{8} addr=\w{16}\nrip/pc="
             )
+
+    @unittest.skipUnless(PLAIN, "the sanitizers report crashes their own way")
+    def test_a_report_without_a_folder_goes_to_the_console(self):
+        config = self.configure(devfile=str(PROJECT / "tests/probe.c"))
+        nowhere = {"CVN_CRASH_DUMP_DIR": str(self.folder / "absent")}
+        server = self.launch(config, env=nowhere, cwd=self.folder).wait_for("[cvn] running")
+        client = server.connect().send(request("/null"))
+        self.assertEqual(server.wait(), -signal.SIGSEGV)
+        client.close()
+        self.assertIn("code=0000000b thread=", server.output)
+
+    def test_only_a_later_signal_cuts_the_stop_short(self):
+        self.write(
+            "site.c",
+            SCRIPT_HEAD
+            + """#include <signal.h>
+            #include <unistd.h>
+            void ServiceInit(void* host) { raise(SIGTERM); raise(SIGTERM); }
+            void ServiceUnit(void* host) { puts("unit"); fflush(stdout); for (;;) pause(); }""",
+        )
+        server = self.launch(self.configure(devfile="site.c")).wait_for("unit\n")
+        eventually(lambda: server.process.terminate() or server.process.poll())
+        self.assertEqual(server.wait(), -signal.SIGTERM)
 
 
 unittest.main()

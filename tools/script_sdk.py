@@ -30,8 +30,12 @@ LIBC_HEADERS = """
     grp iconv inttypes libgen limits locale malloc math memory net/if netdb netinet/in netinet/tcp
     poll pthread pwd regex sched semaphore setjmp signal spawn stdint stdio stdlib string strings
     sys/file sys/ioctl sys/mman sys/param sys/random sys/resource sys/select sys/socket sys/stat
-    sys/statvfs sys/time sys/types sys/uio sys/un sys/utsname sys/wait syslog termios time uchar
-    unistd utime wchar wctype""".split()
+    sys/statvfs sys/time sys/types sys/uio sys/un sys/utsname sys/wait syslog termios threads time
+    uchar unistd utime wchar wctype""".split()
+
+# C leaves this header to the compiler, and tcc has none.
+OPERATOR_WORDS = {"and": "&&", "and_eq": "&=", "bitand": "&", "bitor": "|", "compl": "~",
+                  "not": "!", "not_eq": "!=", "or": "||", "or_eq": "|=", "xor": "^", "xor_eq": "^="}
 
 RUNTIME_INCLUDE = re.compile(r'^#include "zrt/(\w+)\.h"\n', re.M)
 SYSTEM_INCLUDE = re.compile(r'^\s*#\s*include\s*[<"](.+?)[>"]', re.M)
@@ -101,6 +105,7 @@ def runtime_files(headers):
 
 def compiler_files():
     files = {f"tcc/include/{h.name}": h.read_bytes() for h in (COMPILER_HOME / "include").iterdir()}
+    files["tcc/include/iso646.h"] = "".join(f"#define {w} {o}\n" for w, o in OPERATOR_WORDS.items())
     files["tcc/lib/libtcc1.a"] = (COMPILER_HOME / "libtcc1.a").read_bytes()
     # Empty linker scripts: these libraries' functions are looked up in the running process.
     files.update({f"tcc/lib/lib{name}.so": "GROUP ( )\n" for name in ("c", "m", "dl", "pthread")})

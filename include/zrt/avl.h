@@ -113,7 +113,7 @@ ZRT_API zavltree* zrtAVLTreeCreateAligned(size_t iItemSize, size_t iAlignment,
                                           zavltreecompare pCompare, ptr pUserData);
 /* Only for an empty tree. */
 ZRT_API bool zrtAVLTreeSetDrop(zavltree* pTree, zavltreedrop pDrop);
-/* These three drop all items, in no order of keys. The first two accept NULL. */
+/* Unit, Destroy and Clear drop all items, in no order of keys. Unit and Destroy accept NULL. */
 ZRT_API void zrtAVLTreeUnit(zavltree* pTree);
 ZRT_API void zrtAVLTreeDestroy(zavltree* pTree);
 ZRT_API void zrtAVLTreeClear(zavltree* pTree);

@@ -154,8 +154,8 @@ ZRT_API bytes zrtTranscode(zbytesview tSource, zencoding eSource, zencoding eTar
 /* ---- UTF-8 text by scalars ----
  *
  * Indexes, counts and widths are in scalars, a set is the scalars of a text, and resulting views
- * borrow the text. Bad UTF-8 is an error that names its byte offset; the first four functions see
- * only as much of the text as they walk over. A size that can't be given is ZRT_NPOS. */
+ * borrow the text. Bad UTF-8 is an error that names its byte offset; Offset, Index, At and Slice
+ * see only as much of the text as they walk over. A size that can't be given is ZRT_NPOS. */
 
 /* From an index to a byte offset and back. The end of the text is a valid place. */
 ZRT_API size_t zrtUtf8Offset(zstrview tText, size_t iIndex);

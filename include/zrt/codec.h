@@ -86,7 +86,7 @@ ZRT_API bool zrtPercentMeasure(const void* pData, size_t iSize, const zpercentma
 ZRT_API bool zrtPercentDecodeMeasure(zstrview tText, bool bPlusAsSpace, size_t* pSize);
 
 /* The Measured forms check nothing: the output must hold what measuring the same input reported.
- * The first needs an output apart from the input; the other two also work in place. */
+ * Write needs an output apart from the input; Encode and Decode also work in place. */
 ZRT_API size_t zrtPercentWriteMeasured(const void* pData, size_t iSize, const zpercentmap* pMap,
                                        bool bSpaceAsPlus, char* sOutput);
 ZRT_API void zrtPercentEncodeMeasured(const void* pData, size_t iSize, const zpercentmap* pMap,

@@ -132,7 +132,7 @@ ZRT_API void zrtEd25519KeyClear(zed25519key* pKey);
 ZRT_API bool zrtEd25519Public(const void* pSeed, void* pPublic);
 ZRT_API bool zrtEd25519KeyPair(void* pSeed, void* pPublic);
 
-/* The first two sign in the pure mode; the first expands its seed each time. */
+/* Sign and SignKey use the pure mode; Sign expands its seed each time. */
 ZRT_API bool zrtEd25519Sign(const void* pSeed, const void* pMessage, size_t iMessageSize,
                             void* pSignature);
 ZRT_API bool zrtEd25519SignKey(const zed25519key* pKey, const void* pMessage, size_t iMessageSize,

@@ -79,7 +79,7 @@ ZRT_API bool zrtPathStatEx(cstr sPath, bool bFollow, zfileinfo* pInfo, bool bRep
 /* A missing path is a success with `*pExists` false. */
 ZRT_API bool zrtPathStatOrMissing(cstr sPath, bool bFollow, bool* pExists, zfileinfo* pInfo);
 
-/* These set no error. A dangling link exists as a path; the other two follow links. */
+/* These set no error. A dangling link exists as a path; DirExists and FileExists follow links. */
 ZRT_API bool zrtPathExists(cstr sPath);
 ZRT_API bool zrtDirExists(cstr sPath);
 ZRT_API bool zrtFileExists(cstr sPath);

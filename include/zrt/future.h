@@ -66,7 +66,7 @@ ZRT_API bool zrtPromiseResolveOwnedPolicyV1(zpromise* pPromise, ptr pValue,
                                             const zfuturepayloadownershipv1* pPolicy);
 /* The error gains a reference. */
 ZRT_API bool zrtPromiseReject(zpromise* pPromise, const zerror* pError);
-/* These two request the producer's token before anybody can see the new state. */
+/* Cancel and Close request the producer's token before anybody can see the new state. */
 ZRT_API bool zrtPromiseCancel(zpromise* pPromise);
 ZRT_API bool zrtPromiseClose(zpromise* pPromise);
 /* Completes as `pSource` did, and keeps it alive for the sake of its value. ZERR_AGAIN while the
@@ -155,8 +155,9 @@ typedef struct zfuturewatchownershipv2 {
   zrtownershipref (*Reference)(const void* pData);
 } zfuturewatchownershipv2;
 
-/* The procedures of the first two run inside an ownership mutation scope, those of the others
- * outside. Only the first does without a release procedure. */
+/* The procedures of Init and InitTraced run inside an ownership mutation scope, those of the others
+ * outside. Only Init does without a release procedure. A watch's procedure must not yield or await:
+ * removing another watch of that future meanwhile would block the thread. */
 ZRT_API bool zrtFutureWatchInit(zfuturewatch* pWatch, zfuturewatchproc procNotify,
                                 zfuturewatchreleaseproc procRelease, ptr pData);
 ZRT_API bool zrtFutureWatchInitTraced(zfuturewatch* pWatch, zfuturewatchproc procNotify,

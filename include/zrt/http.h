@@ -28,7 +28,7 @@ ZRT_API zstrview zrtHttpOwsTrim(zstrview tText);
 
 /* One step over "a, b". A bad element is found only when it is reached. */
 ZRT_API zhttpnext zrtHttpTokenNext(zstrview tList, size_t* pOffset, zstrview* pToken);
-/* These two check the whole list. */
+/* ListHas and ListCount check the whole list. */
 ZRT_API bool zrtHttpTokenListHas(zstrview tList, zstrview tToken);
 ZRT_API bool zrtHttpTokenListCount(zstrview tList, size_t* pCount);
 ZRT_API bool zrtHttpTokenListWrite(const zstrview* pTokens, size_t iCount, void* pOutput,

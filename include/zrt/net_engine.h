@@ -28,7 +28,7 @@ typedef struct znetengineconfig {
   size_t NodeCacheBytes;               /* 65536; 0 turns the cache off */
   size_t TimerLimit;                   /* 65536; 1 to UINT32_MAX */
   size_t EventBatch;                   /* 128; 1 to 4096 */
-  size_t PortPostLimit;                /* 4096; this and the next three as in znetportconfig */
+  size_t PortPostLimit;                /* 4096; each Port member as in znetportconfig */
   size_t PortWatchLimit;               /* 0 */
   size_t PortOperationLimit;           /* 0 */
   size_t PortOperationCache;           /* 64 */

@@ -141,7 +141,7 @@ ZRT_API ptr zrtPoolAlloc(zpool* pPool);
 ZRT_API ptr zrtPoolCalloc(zpool* pPool);
 ZRT_API bool zrtPoolFree(zpool* pPool, ptr pObject);
 
-/* These two set no error. */
+/* Owns and Get set no error. */
 ZRT_API bool zrtPoolOwns(const zpool* pPool, const void* pObject);
 ZRT_API void zrtPoolGet(const zpool* pPool, zpoolinfo* pInfo);
 
@@ -227,7 +227,7 @@ ZRT_API ptr zrtMemPoolAllocAligned(zmempool* pPool, size_t iSize, size_t iAlignm
 ZRT_API ptr zrtMemPoolRealloc(zmempool* pPool, ptr pMemory, size_t iSize);
 ZRT_API bool zrtMemPoolFree(zmempool* pPool, ptr pMemory);
 
-/* These three set no error. The size is the usable one, or 0 for what is no live block. */
+/* Size, Owns and Get set no error. The size is the usable one, or 0 for what is no live block. */
 ZRT_API size_t zrtMemPoolSize(const zmempool* pPool, const void* pMemory);
 ZRT_API bool zrtMemPoolOwns(const zmempool* pPool, const void* pMemory);
 ZRT_API void zrtMemPoolGet(const zmempool* pPool, zmempoolinfo* pInfo);

@@ -60,7 +60,7 @@ typedef struct znetstreamevents {
   void (*Read)(znetstream* pStream, znetbuf* pBuffer, ptr pData);
   /* The peer will send no more. The stream stays open until its owner closes it. */
   void (*End)(znetstream* pStream, ptr pData);
-  /* These two alternate. HighWater is the one event that may come from inside a send. */
+  /* HighWater and LowWater alternate. Only HighWater may come from inside a send. */
   void (*HighWater)(znetstream* pStream, size_t iQueued, ptr pData);
   void (*LowWater)(znetstream* pStream, size_t iQueued, ptr pData);
   /* All that was accepted has been sent. */
@@ -158,7 +158,7 @@ ZRT_API size_t zrtNetStreamConsume(znetstream* pStream, size_t iSize);
  * Bytes go out in the order in which they were accepted, also those from before the stream opened.
  * What a callback sends is gathered and written when it returns, or once 64 KiB are queued. */
 
-/* These two copy. */
+/* Send and SendVec copy. */
 ZRT_API znetresult zrtNetStreamSend(znetstream* pStream, const void* pData, size_t iSize);
 ZRT_API znetresult zrtNetStreamSendVec(znetstream* pStream, const znetspan* pSpans, size_t iCount);
 /* Borrow memory until its release procedure is called. Empty ranges stay with the caller. */

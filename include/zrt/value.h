@@ -84,7 +84,7 @@ ZRT_API bool zrtValueTypeIdRebind(zvalue* pValue, uint64 iTypeId);
 
 /* ---- Scalars ---- */
 
-/* These three values are immortal: retaining and releasing them does nothing. */
+/* Null, true and false are immortal: retaining and releasing them does nothing. */
 ZRT_API zvalue* zrtValueNull(void);
 ZRT_API zvalue* zrtValueBool(bool bValue);
 
@@ -130,7 +130,7 @@ typedef struct zvaluehandleops {
 
 /* A value that owns `*pHandle`, which is cleared on success. */
 ZRT_API zvalue* zrtValueHandleTake(ptr* pHandle, const zvaluehandleops* pOps, ptr pUserData);
-/* Borrows the handle. The last two outputs may be NULL. */
+/* Borrows the handle. `pOps` and `pUserData` may be NULL. */
 ZRT_API bool zrtValueGetHandle(const zvalue* pValue, ptr* pHandle, const zvaluehandleops** pOps,
                                ptr* pUserData);
 /* Hands the resource to the caller. Every holder of the value sees a NULL handle from then on. */
@@ -171,7 +171,7 @@ ZRT_API bool zrtValueTrim(zvalue* pContainer);
 ZRT_API bool zrtValueClear(zvalue* pContainer);
 
 ZRT_API zvalue* zrtValueArrayGet(const zvalue* pArray, size_t iIndex);
-/* For these two a negative index counts from the end. */
+/* For At and Resolve a negative index counts from the end. */
 ZRT_API zvalue* zrtValueArrayAt(const zvalue* pArray, int64 iIndex);
 ZRT_API bool zrtValueArrayResolve(const zvalue* pArray, int64 iIndex, size_t* pPosition);
 ZRT_API zvalue* zrtValueArrayEdit(zvalue* pArray, size_t iIndex);

@@ -6,8 +6,8 @@
 
 namespace zrt::platform {
 
-// Each implies SSSE3. The first two values are also the public meaning of a `zaes` record's
-// Backend.
+// Each implies SSSE3. kCpuAes and kCpuCarrylessMultiply are also the public meaning of a `zaes`
+// record's Backend.
 enum CpuFeature : uint32_t {
   kCpuAes = 1,
   kCpuCarrylessMultiply = 2,

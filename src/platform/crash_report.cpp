@@ -71,17 +71,17 @@ Descriptor createReport() {
       openat(directory.get(), name.data(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
 }
 
-void writeReport(const siginfo_t& fault, const mcontext_t& registers) {
-  Descriptor report = createReport();
+bool writeReport(int report, const siginfo_t& fault, const mcontext_t& registers) {
   Text text;
   text.add("code=").add(fault.si_signo, 8, 16).add(" thread=").add(gettid());
   text.add(" flags=").add(uint32_t(fault.si_code), 8, 16);
   text.add(" addr=").addAddress(reinterpret_cast<uintptr_t>(fault.si_addr));
   text.add("\nrip/pc=").addAddress(registers.gregs[REG_RIP]);
   text.add(" rsp/sp=").addAddress(registers.gregs[REG_RSP]).add("\n");
-  if (write(report.get(), text.data(), text.size()) < 0) return;
+  if (write(report, text.data(), text.size()) < 0) return false;
   void* frames[64];
-  backtrace_symbols_fd(frames, backtrace(frames, std::size(frames)), report.get());
+  backtrace_symbols_fd(frames, backtrace(frames, std::size(frames)), report);
+  return true;
 }
 
 // The kernel writes a core into the working directory, unless the machine is set up otherwise.
@@ -97,7 +97,10 @@ void onFault(int number, siginfo_t* fault, void* context) {
   pid_t reporter = 0;
   if (gReporter.compare_exchange_strong(reporter, gettid())) {
     if (gWantsCore) prepareForCore();
-    writeReport(*fault, static_cast<ucontext_t*>(context)->uc_mcontext);
+    const mcontext_t& registers = static_cast<ucontext_t*>(context)->uc_mcontext;
+    if (!writeReport(createReport().get(), *fault, registers)) {
+      writeReport(STDERR_FILENO, *fault, registers);
+    }
   } else if (reporter != gettid()) {
     for (;;) pause();
   }

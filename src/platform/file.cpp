@@ -167,6 +167,10 @@ int syncFile(int file) {
   return attempt([&] { return fsync(file); });
 }
 
+int touchPath(const char* path) {
+  return attempt([&] { return utimensat(AT_FDCWD, path, nullptr, 0); });
+}
+
 int touchFile(int file) {
   return attempt([&] { return futimens(file, nullptr); });
 }

@@ -48,6 +48,7 @@ int seekFile(int file, int64 offset, zseek origin, uint64* position);
 int resizeFile(int file, uint64 size);
 int syncFile(int file);
 int touchFile(int file);
+int touchPath(const char* path);
 // Gives the file the owner of `model` as far as that is permitted, and its mode less `dropped`.
 int copyOwnerAndMode(int file, Place model, uint32 dropped);
 

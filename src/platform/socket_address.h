@@ -10,7 +10,7 @@ namespace zrt::platform {
 constexpr size_t kNativeIPv4Size = 16;
 constexpr size_t kNativeIPv6Size = 28;
 
-// These two take an IPv4 or IPv6 address. `native` needs no alignment.
+// nativeSize and toNative take an IPv4 or IPv6 address. `native` needs no alignment.
 constexpr size_t nativeSize(const znetaddr& address) {
   return address.Family == ZNET_FAMILY_IPV4 ? kNativeIPv4Size : kNativeIPv6Size;
 }

@@ -8,10 +8,15 @@
 #include <cerrno>
 #include <initializer_list>
 
+#include "platform/clock.h"
+
 namespace zrt::platform {
 namespace {
 
-constinit std::atomic<bool> gStopRequested;
+// Tools such as `timeout` signal a process and then its group, which is one request.
+constexpr uint64_t kSameRequest = 1'000'000;
+
+constinit std::atomic<uint64_t> gRequestedAt;  // 0 before the first request.
 // Not a bare futex: the thread sanitizer holds a signal back during a wait that it doesn't know.
 sem_t gWakeUp;
 
@@ -26,7 +31,9 @@ sem_t gWakeUp;
 
 void onStopSignal(int number) {
   int savedError = errno;
-  if (gStopRequested.exchange(true) && number != SIGHUP) dieOf(number);
+  uint64_t now = monotonicMicroseconds(), first = 0;
+  bool repeated = !gRequestedAt.compare_exchange_strong(first, now);
+  if (repeated && number != SIGHUP && now > first + kSameRequest) dieOf(number);
   sem_post(&gWakeUp);
   errno = savedError;
 }
@@ -45,7 +52,7 @@ void catchStopSignals() {
 }
 
 void waitForStopSignal() {
-  while (!gStopRequested) sem_wait(&gWakeUp);
+  while (!gRequestedAt) sem_wait(&gWakeUp);
 }
 
 }  // namespace zrt::platform

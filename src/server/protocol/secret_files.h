@@ -36,7 +36,7 @@ class SecretFiles {
   zrt::Vector<zrt::Owned<char>> paths_;
   zrt::Owned<char> store_;
 
-  zrt::Mutex mutex_;  // Guards the next two.
+  zrt::Mutex mutex_;  // Guards identities_ and coveredUntil_.
   zrt::Vector<Identity> identities_;
   ztime coveredUntil_ = INT64_MIN;  // What last changed before this, the list knows about.
 };

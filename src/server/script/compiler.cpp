@@ -17,8 +17,8 @@ using namespace zrt;
 
 constexpr size_t kLongestListItem = 1022;
 
-// The C library leaves these three to each program and shared library, so that it can tell whose
-// handlers to run or drop when one is unloaded. The state stands for the library here.
+// The C library leaves these functions to each program and shared library, so that it can tell
+// whose handlers to run or drop when one is unloaded. The state stands for the library here.
 constexpr cstr kExitHandlers = R"(
   #define WEAK __attribute__((weak))
   typedef void (*Handler)(void);
@@ -37,6 +37,19 @@ void printDiagnostic(void* stream, cstr message) {
   std::fprintf(static_cast<FILE*>(stream), "[tcc] %s\n", message);
 }
 
+struct Alias {
+  std::string_view file;
+  cstr shown;
+};
+
+// A message names a file once at most: as the place of the fault, or of the first #include.
+void printAliased(void* data, cstr message) {
+  auto [file, shown] = *static_cast<Alias*>(data);
+  size_t at = std::string_view(message).find(file);
+  if (at == file.npos) return printDiagnostic(stderr, message);
+  std::fprintf(stderr, "[tcc] %.*s%s%s\n", int(at), message, shown, message + at + file.size());
+}
+
 int addIncludeDirectory(TCCState* compiler, cstr directory) {
   return tcc_add_include_path(compiler, directory) | tcc_add_sysinclude_path(compiler, directory);
 }
@@ -45,7 +58,9 @@ bool addDirectories(TCCState* compiler, cstr list, int (*add)(TCCState*, cstr)) 
   for (std::string_view rest = list ? list : "", item; !(item = takeListItem(rest)).empty();) {
     Owned<char> directory = item.size() <= kLongestListItem ? concat({item}) : nullptr;
     if (!directory || !(directory = resolveAppPath(directory.get()))) return false;
-    if (zrtDirExists(directory.get()) && add(compiler, directory.get()) < 0) return false;
+    bool mayBePacked = appPack() && pathBelow(cvnAppPath(), directory.get());
+    if (!mayBePacked && !zrtDirExists(directory.get())) continue;
+    if (add(compiler, directory.get()) < 0) return false;
   }
   return true;
 }
@@ -58,6 +73,14 @@ bool addIncludeDirectories(TCCState* compiler, cstr list) {
 
 bool addLibraryDirectories(TCCState* compiler, cstr list) {
   return addDirectories(compiler, list, tcc_add_library_path);
+}
+
+bool compileFile(TCCState* compiler, cstr file, cstr shownAs) {
+  Alias alias{file, shownAs};
+  tcc_set_error_func(compiler, &alias, printAliased);
+  bool compiled = tcc_add_file(compiler, file) >= 0;
+  tcc_set_error_func(compiler, stderr, printDiagnostic);
+  return compiled;
 }
 
 }  // namespace cvn
@@ -78,6 +101,8 @@ TCCState* cvnCreateTCC() {
   for (auto [name, address] : cvnBuiltInSymbols) tcc_add_symbol(compiler, name, address);
   tcc_add_symbol(compiler, "__cvn_state", compiler);
   tcc_compile_string(compiler, kExitHandlers);
+  tcc_define_symbol(compiler, "_REGEX_NELTS(n)",
+                    "");  // Or <regex.h> sizes an array by a parameter.
   for (cstr macro : cvnBuiltInMacros) tcc_define_symbol(compiler, macro, "1");
   return compiler;
 }

@@ -16,4 +16,7 @@ using Compiler = zrt::Handle<TCCState, cvnDestroyTCC>;
 bool addIncludeDirectories(TCCState* compiler, cstr list);
 bool addLibraryDirectories(TCCState* compiler, cstr list);
 
+// Compiles a file, which the compiler's messages call `shownAs`.
+bool compileFile(TCCState* compiler, cstr file, cstr shownAs);
+
 }  // namespace cvn

@@ -14,9 +14,6 @@ namespace {
 using namespace zrt;
 using std::string_view;
 
-// Where the compiler sees the C sources of the app pack.
-constexpr cstr kSite = "/cvn/site";
-
 bool isSource(string_view name) {
   auto has = [&](string_view ending) { return name.ends_with(ending) && name != ending; };
   return has(".h") || has(".c") || has(".inc");
@@ -32,18 +29,11 @@ void mountPackedSources(const Pack& pack, cstr includeList) {
   }
   for (const Pack::Entry& entry : pack.entries()) {
     zbytesview content = isSource(entry.name) ? pack.read(entry) : zbytesview{};
-    Owned<char> path = content.Data ? concat({kSite, "/", entry.name}) : nullptr;
+    Owned<char> path = content.Data ? concat({kPackedSources, "/", entry.name}) : nullptr;
     if (path) mounted += tcc_vfs_mount_memory(path.get(), content.Data, content.Size);
   }
-  if (debug) std::printf("[vfs] mounted %d source entries under %s\n", mounted.load(), kSite);
-}
-
-// Adds the packed twin of a directory in the application directory.
-void addPackedDirectory(TCCState* compiler, string_view directory) {
-  std::optional name = directory.starts_with('/') ? pathBelow(cvnAppPath(), directory) : directory;
-  if (Owned<char> path = name ? concat({kSite, "/", *name}) : nullptr) {
-    tcc_add_include_path(compiler, path.get());
-  }
+  if (debug)
+    std::printf("[vfs] mounted %d source entries under %s\n", mounted.load(), kPackedSources);
 }
 
 Compiler createCompiler(const CVN_HostInfo& host, cstr path) {
@@ -53,16 +43,11 @@ Compiler createCompiler(const CVN_HostInfo& host, cstr path) {
       !addLibraryDirectories(compiler.get(), host.DevLib)) {
     return nullptr;
   }
+  if (*folder) tcc_add_include_path(compiler.get(), folder.get());
   if (appPack()) {
     mountPackedSources(*appPack(), host.DevInc);
-    tcc_add_include_path(compiler.get(), kSite);
-    for (string_view rest = host.DevInc ? host.DevInc : "", item;
-         !(item = takeListItem(rest)).empty();) {
-      addPackedDirectory(compiler.get(), item);
-    }
+    tcc_add_include_path(compiler.get(), cvnAppPath());
   }
-  if (*folder) tcc_add_include_path(compiler.get(), folder.get());
-  if (appPack()) addPackedDirectory(compiler.get(), folder.get());
   return compiler;
 }
 
@@ -91,7 +76,7 @@ ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source) {
   if (!tcc_vfs_mount_memory(mount, source.content.Data, source.content.Size)) {
     return failLoad("[cvn] script vfs mount failed\n");
   }
-  bool compiled = tcc_add_file(compiler.get(), mount) >= 0;
+  bool compiled = compileFile(compiler.get(), mount, path);
   tcc_vfs_unmount(mount);
   if (!compiled) return failLoad("[cvn] script compile failed: %s\n", path);
 

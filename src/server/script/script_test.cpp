@@ -138,7 +138,7 @@ TEST_F(ScriptHost, SaysWhyALoadFailed) {
   EXPECT_FALSE(load());
   EXPECT_EQ(printed, "");
   EXPECT_FALSE(load("int broken = ;"));
-  EXPECT_TRUE(hasPrinted("[tcc] /cvn/script/") &&
+  EXPECT_TRUE(hasPrinted("[tcc] " + path + ":6: error: ") &&
               hasPrinted("[cvn] script compile failed: " + path));
   EXPECT_FALSE(load("void absent(void); void ServiceInit(CVN_HostInfo* host) { absent(); }"));
   EXPECT_TRUE(hasPrinted("'absent'") && hasPrinted("[cvn] script relocate failed: " + path));
@@ -158,6 +158,15 @@ TEST_F(ScriptHost, FindsHeadersBesideTheScriptAndInItsList) {
   string list = " missing ; ; " + dir / "extra" + " ;";
   host.DevInc = list.c_str();
   EXPECT_TRUE(load("#include \"error.h\"\n#include <listed.h>\nint* p[] = {&beside, &listed};"))
+      << printed;
+}
+
+TEST_F(ScriptHost, HasTheLibrarysLessCommonHeaders) {
+  EXPECT_TRUE(load(R"(
+    #include </tcc/include_linux/regex.h>
+    #include </tcc/include_linux/threads.h>
+    #include <iso646.h>
+    int both(regex_t* words) { return not regexec(words, "", 0, 0, 0) and thrd_current(); })"))
       << printed;
 }
 

@@ -8,6 +8,7 @@
 #include <cstring>
 
 #include "platform/file.h"
+#include "server/pack/app_files.h"
 #include "server/pack/compression.h"
 #include "server/script/built_in.h"
 #include "zrt/core/ascii.h"
@@ -76,7 +77,7 @@ Mount* findMount(string_view name) {
   return best;
 }
 
-// The functions down to `report` return error codes.
+// ---- Opening and mounting, which return error codes ----
 
 int openMount(string_view name, Descriptor* file) {
   Lock lock(gMutex);
@@ -95,12 +96,20 @@ int openBuiltIn(string_view name, Descriptor* file) {
   return platform::openMemoryFile({content.get(), best->size}, file);
 }
 
+int openPacked(cstr path, Descriptor* file) {
+  IsolateError isolated;
+  Owned<char> clean(appPack() ? zrtPathJoin(path, ".") : nullptr);
+  std::optional below = clean ? pathBelow(cvnAppPath(), clean.get()) : std::nullopt;
+  Owned<char> mounted = below ? concat({kPackedSources + 1, "/", *below}) : nullptr;
+  return mounted ? openMount(mounted.get(), file) : ENOENT;
+}
+
 int openForReading(cstr path, int flags, uint32 mode, Descriptor* file) {
   Name name;
   if (int code = name.assign(path)) return code;
   if (int code = openMount(name.text(), file); code != ENOENT) return code;
   int onDisk = platform::openNative(path, flags, mode, file);
-  if (onDisk == 0) return 0;
+  if (onDisk == 0 || openPacked(path, file) == 0) return 0;
   int builtIn = openBuiltIn(name.text(), file);
   return builtIn == ENOENT ? onDisk : builtIn;
 }

@@ -30,6 +30,7 @@ struct zcancel {
   bool cleared = false;  // This and the claim belong to a collector.
   const void* claim = nullptr;
   zcancel* parent = nullptr;  // Owned.
+  zcancel* nextPostponed = nullptr;
   zrt::Mutex mutex;
   zrt::LinkedList<zrt::async::CancelNode, &zrt::async::CancelNode::link> nodes;  // Newest first.
 };
@@ -93,6 +94,12 @@ zcancelwatch* takeNextWatch(zcancel* token) {
   if (!node) return nullptr;
   node->watch->refs.retain();
   return node->watch;
+}
+
+// Takes a reference.
+void dispatch(zcancel* token) {
+  while (zcancelwatch* watch = takeNextWatch(token)) fire(watch);
+  zrtCancelDestroy(token);
 }
 
 // Links the watch into its chain of tokens. False when one of them is requested already.
@@ -181,8 +188,7 @@ bool zrtCancelRequest(zcancel* token) {
     token->dispatching = true;
     token->refs.retain();  // A procedure may drop the reference that the caller came with.
   }
-  while (zcancelwatch* watch = takeNextWatch(token)) fire(watch);
-  zrtCancelDestroy(token);
+  fiberLocal().cancellations.run(token, dispatch);
   return true;
 }
 

@@ -102,5 +102,33 @@ TEST(Combinator, DecidesOnceAmongThreads) {
   }
 }
 
+TEST(Combinator, NestsDeeperThanACoroutinesStack) {
+  Scheduler scheduler;
+  scheduler.spawn([] {
+    Pair first;
+    FuturePtr outermost(zrtFutureRef(first.f()));
+    for (int i = 0; i < 20'000; ++i) {
+      zfuture* inner = outermost.get();
+      outermost.reset(zrtFutureAll(&inner, 1));
+    }
+    EXPECT_TRUE(zrtFutureCancel(outermost.get()));
+    EXPECT_TRUE(first.asked());
+
+    first.end(ZFUTURE_RESOLVED);
+    Counter freed = 0;
+    Pair innermost;
+    ASSERT_TRUE(zrtPromiseResolveOwned(innermost.p(), &freed, countData, nullptr));
+    innermost.promise.reset();
+    outermost = std::move(innermost.future);
+    for (int i = 0; i < 20'000; ++i) {
+      zfuture* inner = outermost.get();
+      outermost.reset(zrtFutureAll(&inner, 1));
+    }
+    outermost.reset();
+    EXPECT_EQ(freed, 1);
+  });
+  scheduler.run();
+}
+
 }  // namespace
 }  // namespace zrt::test

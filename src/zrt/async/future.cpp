@@ -26,12 +26,16 @@ bool complete(zpromise* promise, const FutureOutcome& outcome) {
   return tryComplete(promise->future, outcome) || fail(ZERR_STATE);
 }
 
-void freeOutcome(const FutureOutcome& outcome) {
+void freeFuture(zfuture* future) {
+  if (future->producerPolicy) panic("a future was freed with its producer still bound");
+  const FutureOutcome& outcome = future->outcome;
   if (outcome.destroy) {
     IsolateError isolated;
     callBack(outcome.policy, outcome.destroy, outcome.value, outcome.context);
   }
   zrtErrorFree(outcome.error);
+  FuturePtr source(outcome.source);
+  destroy(future);
 }
 
 }  // namespace
@@ -185,11 +189,7 @@ zfuture* zrtFutureRef(zfuture* future) {
 }
 
 void zrtFutureDestroy(zfuture* future) {
-  while (future && releaseScoped(future->refs)) {
-    if (future->producerPolicy) panic("a future was freed with its producer still bound");
-    freeOutcome(future->outcome);
-    destroy(std::exchange(future, future->outcome.source));
-  }
+  if (future && releaseScoped(future->refs)) fiberLocal().dyingFutures.run(future, freeFuture);
 }
 
 zfuturestate zrtFutureState(const zfuture* future) {

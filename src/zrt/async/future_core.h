@@ -79,6 +79,7 @@ struct zfuture {
   zrt::async::WatchList watches;
   zrt::async::WaiterQueue coroutines;
   zpromise promise{this};
+  zfuture* nextPostponed = nullptr;
 
   bool pending() const { return outcome.state == ZFUTURE_PENDING; }
 };

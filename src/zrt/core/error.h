@@ -37,7 +37,7 @@ struct Failed {
 // The immortal error of a kind other than NONE. It may be stored and freed like any other.
 zerror* staticError(zerrkind kind);
 
-// These two set a static error and allocate nothing.
+// With a static error, and so without allocating.
 [[gnu::cold]] Failed fail(zerrkind kind);
 [[gnu::cold]] Failed failSizeOverflow();
 

@@ -6,7 +6,11 @@
 
 #include <utility>
 
+#include "zrt/core/nesting.h"
 #include "zrt/temp.h"
+
+struct zcancel;
+struct zfuture;
 
 namespace zrt {
 
@@ -24,6 +28,8 @@ struct FiberLocal {
   ztemparena ownTempArena = {};
   ztemparena* tempArena = nullptr;  // When set, it stands in for the fiber's own.
   async::NotificationBatch* notifications = nullptr;
+  Nesting<zcancel> cancellations;
+  Nesting<zfuture> dyingFutures;
   const value::BusyMark* busyValues = nullptr;
   void* runningScript = nullptr;  // The server's: the script whose code is being called.
 

@@ -23,7 +23,7 @@ bool checkNotVisited(const auto* record, cstr operation,
          kErrors.fail(ZERR_STATE, ZPOOL_ERROR_VISIT_ACTIVE, operation, message);
 }
 
-// These three check either kind of pool.
+// Checks for either kind of pool.
 bool checkUnit(const auto* pool, cstr operation) {
   return pool && checkNotVisited(pool, operation, "memory pool cannot be released during a visit.");
 }

@@ -103,7 +103,7 @@ class RaisedFlag {
   Flags raised_;
 };
 
-// These two let a container tell in constant time whether an output lies in one of its blocks. An
+// For a container that must tell in constant time whether an output lies in one of its blocks. An
 // output lies within one object, so its first byte decides.
 
 // The live heap block that an address lies in; empty if there is none.

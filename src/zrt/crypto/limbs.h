@@ -164,7 +164,7 @@ struct Modulus {
   size_t size;
   Limb factor = negatedInverse(m[0]);
 
-  // The operands of these two are below m.
+  // The operands of an addition or a subtraction are below m.
   LIMB_INLINE constexpr void add(Limb* out, const Limb* a, const Limb* b) const {
     Limb sum[kCapacity];
     reduceOnce(out, sum, limbs::add(sum, a, b, size));

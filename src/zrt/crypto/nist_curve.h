@@ -53,7 +53,8 @@ struct NistPoint {
 
   // The uncompressed form of SEC 1, 04 x y, of a public point on the curve and nothing else.
   static std::optional<NistPoint> decode(const void* encoded);
-  // These two are not for the identity.
+
+  // Not for the identity.
   void encode(void* out) const;
   Plain affineX() const;
 

@@ -93,7 +93,7 @@ class PssBlock {
 
   size_t maxSaltSize() const { return saltedHash_ - data_ - 1; }
 
-  // These two fail for a hash that is not supported.
+  // Encoding and checking fail for a hash that is not supported.
   bool encode(const void* digest, Region salt) {
     uint8* saltAt = saltedHash_ - salt.size;
     std::fill(block_.data(), saltAt, 0);

@@ -50,7 +50,7 @@ inline void dropItem(zavltree* tree, ptr item) {
   if (tree->Drop) tree->Drop(item, tree->UserData);
 }
 
-// These two check the tree.
+// ---- Visits, which check the tree ----
 
 size_t visitItems(zavltree* tree, bool hasVisitor, auto step) {
   if (!checkWritable(tree)) return 0;

@@ -95,5 +95,16 @@ TEST(Metadata, DescribesAndChangesPaths) {
   EXPECT_TRUE(zrtLinkDelete(link.c_str()));
 }
 
+TEST(File, TouchesWhatItMayNotRead) {
+  IN_FRESH_PROCESS({
+    constexpr uid_t kNobody = 65534;
+    ASSERT_TRUE(getuid() != 0 || setuid(kNobody) == 0);
+    test::TempDir dir;
+    std::string path = dir.write("drop-box", "");
+    ASSERT_TRUE(zrtPathSetMode(path.c_str(), true, 0200));
+    EXPECT_TRUE(zrtFileTouch(path.c_str()));
+  });
+}
+
 }  // namespace
 }  // namespace zrt::file

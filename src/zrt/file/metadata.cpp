@@ -95,8 +95,9 @@ bool zrtFileTouch(cstr path) {
   if (!isPath(path)) return fail(ZERR_ARGUMENT);
   constexpr uint32 kFlags = ZFILE_READ | ZFILE_CREATE | platform::kOpenWithoutWaiting;
   platform::Descriptor file;
-  return kFileErrors.check(platform::openFile(path, kFlags, kSharedFileMode, &file),
-                           ZFILE_ERROR_TOUCH, "touch",
+  int opened = platform::openFile(path, kFlags, kSharedFileMode, &file);
+  if (opened && zrtFileExists(path) && platform::touchPath(path) == 0) return true;  // Unreadable.
+  return kFileErrors.check(opened, ZFILE_ERROR_TOUCH, "touch",
                            "failed to create or open the touched file") &&
          kFileErrors.check(platform::touchFile(file.get()), ZFILE_ERROR_TOUCH, "touch",
                            "failed to update the touched file timestamps") &&

@@ -6,7 +6,7 @@ namespace {
 
 constexpr zhttp1bodyplan kChunked{ZHTTP1_BODY_CHUNKED};
 
-void expectBody(zhttp1bodyplan plan, std::string_view wire, cstr expected,
+void expectBody(zhttp1bodyplan plan, std::string_view wire, std::string_view expected,
                 const zhttp1bodylimits* limits = nullptr) {
   for (size_t step = 1; step <= wire.size(); ++step) {
     EXPECT_EQ(readBody(plan, wire, step, limits), expected) << wire << " by " << step;
@@ -15,51 +15,54 @@ void expectBody(zhttp1bodyplan plan, std::string_view wire, cstr expected,
 }
 
 TEST(Http1Body, ChunksReadTheSameHoweverTheyAreCut) {
-  for (auto [wire, expected] : std::initializer_list<std::pair<cstr, cstr>>{
+  for (auto [wire, expected] : std::initializer_list<std::pair<cstr, std::string>>{
            {"0005\r\nhello\r\nA\r\n0123456789\r\n0\r\n\r\nGET", "hello0123456789+3"},
            {"1; a =b ;c= \"d \\\"\" ;e\r\nx\r\n0\r\nA: 1\r\nContent-Length: 5\r\n\r\n",
             "x[A=1][Content-Length=5]+0"},
-           {"5 ;a\r\n", "error 27 at 1:0"},
-           {"\r\n", "error 27 at 0:0"},
-           {"5\nhello", "error 27 at 1:0"},
-           {"0x5\r\n", "error 27 at 1:0"},
-           {"10000000000000000\r\n", "error 27 at 16:0"},
-           {"1\r\nx\r\nffffffffffffffff\r\n", "xerror 24 at 23:0"},
-           {"5;\r\n", "error 28 at 2:0"},
-           {"5;a=b \r\n", "error 28 at 6:0"},
-           {"5;a=\"b\n\"\r\n", "error 28 at 6:0"},
-           {"1\rx", "error 29 at 2:0"},
-           {"1\r\nxx", "xerror 29 at 4:0"},
-           {"1\r\nx\rx", "xerror 29 at 5:0"},
-           {"0\r\n", "error 25 at 3:0"},
-           {"0\r\nA: 1\r\n", "error 25 at 3:0"},
-           {"0\r\nA: 1\n\r\n", "error 7 at 7:1"},
-           {"0\r\nA: 1\r\n b\r\n\r\n", "error 14 at 9:2"},
-           {"0\r\nA: \x01\r\n\r\n", "error 15 at 3:1"}}) {
+           {"5 ;a\r\n", errorAt(ZHTTP1_ERROR_CHUNK_SIZE, 1, 0)},
+           {"\r\n", errorAt(ZHTTP1_ERROR_CHUNK_SIZE, 0, 0)},
+           {"5\nhello", errorAt(ZHTTP1_ERROR_CHUNK_SIZE, 1, 0)},
+           {"0x5\r\n", errorAt(ZHTTP1_ERROR_CHUNK_SIZE, 1, 0)},
+           {"10000000000000000\r\n", errorAt(ZHTTP1_ERROR_CHUNK_SIZE, 16, 0)},
+           {"1\r\nx\r\nffffffffffffffff\r\n", "x" + errorAt(ZHTTP1_ERROR_BODY_TOO_LARGE, 23, 0)},
+           {"5;\r\n", errorAt(ZHTTP1_ERROR_CHUNK_EXTENSION, 2, 0)},
+           {"5;a=b \r\n", errorAt(ZHTTP1_ERROR_CHUNK_EXTENSION, 6, 0)},
+           {"5;a=\"b\n\"\r\n", errorAt(ZHTTP1_ERROR_CHUNK_EXTENSION, 6, 0)},
+           {"1\rx", errorAt(ZHTTP1_ERROR_CHUNK_TERMINATOR, 2, 0)},
+           {"1\r\nxx", "x" + errorAt(ZHTTP1_ERROR_CHUNK_TERMINATOR, 4, 0)},
+           {"1\r\nx\rx", "x" + errorAt(ZHTTP1_ERROR_CHUNK_TERMINATOR, 5, 0)},
+           {"0\r\n", errorAt(ZHTTP1_ERROR_BODY_INCOMPLETE, 3, 0)},
+           {"0\r\nA: 1\r\n", errorAt(ZHTTP1_ERROR_BODY_INCOMPLETE, 3, 0)},
+           {"0\r\nA: 1\n\r\n", errorAt(ZHTTP1_ERROR_LINE_END, 7, 1)},
+           {"0\r\nA: 1\r\n b\r\n\r\n", errorAt(ZHTTP1_ERROR_FIELD_NAME, 9, 2)},
+           {"0\r\nA: \x01\r\n\r\n", errorAt(ZHTTP1_ERROR_FIELD_VALUE, 3, 1)}}) {
     expectBody(kChunked, wire, expected);
   }
 }
 
 TEST(Http1Body, LimitsAreExact) {
   constexpr std::string_view kWire = "5;abc\r\nhello\r\n0\r\nA: 1\r\n\r\n";
-  for (auto [limits, expected] : std::initializer_list<std::pair<zhttp1bodylimits, cstr>>{
+  for (auto [limits, expected] : std::initializer_list<std::pair<zhttp1bodylimits, std::string>>{
            {{5, 5, 7, 4, 1}, "hello[A=1]+0"},  // Also when cut between the last CR and its LF.
-           {{4, 5, 7, 4, 1}, "error 24 at 6:0"},
-           {{5, 4, 7, 4, 1}, "error 26 at 4:0"},
-           {{5, 5, 7, 3, 1}, "helloerror 31 at 17:1"},
-           {{5, 5, 7, 4, 0}, "helloerror 32 at 17:1"}}) {
+           {{4, 5, 7, 4, 1}, errorAt(ZHTTP1_ERROR_BODY_TOO_LARGE, 6, 0)},
+           {{5, 4, 7, 4, 1}, errorAt(ZHTTP1_ERROR_CHUNK_LINE_TOO_LARGE, 4, 0)},
+           {{5, 5, 7, 3, 1}, "hello" + errorAt(ZHTTP1_ERROR_TRAILER_LINE_TOO_LARGE, 17, 1)},
+           {{5, 5, 7, 4, 0}, "hello" + errorAt(ZHTTP1_ERROR_TOO_MANY_TRAILERS, 17, 1)}}) {
     expectBody(kChunked, kWire, expected, &limits);
   }
   zhttp1bodylimits limits{5, 5, 6, 4, 1};
-  expectBody(kChunked, "0\r\nA:\r\nB\r\n\r\n", "error 14 at 7:2",
+  expectBody(kChunked, "0\r\nA:\r\nB\r\n\r\n", errorAt(ZHTTP1_ERROR_FIELD_NAME, 7, 2),
              &limits);  // Its CR is the last byte.
-  EXPECT_EQ(readBody(kChunked, kWire, kWire.size(), &limits), "helloerror 30 at 23:2");
+  EXPECT_EQ(readBody(kChunked, kWire, kWire.size(), &limits),
+            "hello" + errorAt(ZHTTP1_ERROR_TRAILER_TOO_LARGE, 23, 2));
   expectBody({ZHTTP1_BODY_FIXED, 5}, "helloworld", "hello+5", &limits);
-  expectBody({ZHTTP1_BODY_FIXED, 5}, "hel", "helerror 25 at 3:0", &limits);
+  expectBody({ZHTTP1_BODY_FIXED, 5}, "hel", "hel" + errorAt(ZHTTP1_ERROR_BODY_INCOMPLETE, 3, 0),
+             &limits);
   expectBody({ZHTTP1_BODY_FIXED, 6}, "x", "refused", &limits);
   expectBody({ZHTTP1_BODY_CLOSE}, "hello", "hello+0", &limits);
   expectBody({ZHTTP1_BODY_TUNNEL}, "hello", "+5", &limits);
-  EXPECT_EQ(readBody({ZHTTP1_BODY_CLOSE}, "hello!", 6, &limits), "error 24 at 0:0");
+  EXPECT_EQ(readBody({ZHTTP1_BODY_CLOSE}, "hello!", 6, &limits),
+            errorAt(ZHTTP1_ERROR_BODY_TOO_LARGE, 0, 0));
   EXPECT_ERROR(ZERR_RANGE, "close-delimited body exceeds its limit");
 }
 

@@ -56,7 +56,7 @@ constexpr std::string_view trimOws(std::string_view text) {
   return text;
 }
 
-// Every byte of every head passes the next two functions, so they take 16 bytes a step.
+// ---- Searches that every byte of every head passes, and which so take 16 bytes a step ----
 
 // The first control byte, tabs aside, or `end`. In a well-formed line that is its CR.
 inline const char* findControl(const char* next, const char* end) {

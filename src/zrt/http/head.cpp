@@ -78,25 +78,30 @@ zhttpnext nextTransferCoding(Scanner& scanner, zhttp1transfercoding& coding) {
   return whole ? ZHTTP_NEXT_ITEM : ZHTTP_NEXT_ERROR;
 }
 
-// What the four fields that frame a message and steer its connection have said so far.
+constexpr std::string_view kContentLength = "Content-Length",
+                           kTransferEncoding = "Transfer-Encoding", kConnection = "Connection",
+                           kUpgrade = "Upgrade";
+
+// What the fields that frame a message and steer its connection have said so far.
 class ControlFields {
  public:
   static bool mayBeOne(const zhttpfield& field) {
-    constexpr uint32 kNameLengths = 1 << 7 | 1 << 10 | 1 << 14 | 1 << 17;
+    constexpr uint32 kNameLengths = 1 << kContentLength.size() | 1 << kTransferEncoding.size() |
+                                    1 << kConnection.size() | 1 << kUpgrade.size();
     return field.Name.Size < 32 && (kNameLengths >> field.Name.Size & 1);
   }
 
   // The fault has no position yet.
   Fault read(const zhttpfield& field) {
     std::string_view value = asText(field.Value);
-    if (hasName(field, "Content-Length")) return readContentLength(value);
-    if (hasName(field, "Transfer-Encoding") && !readTransferEncoding(value)) {
+    if (hasName(field, kContentLength)) return readContentLength(value);
+    if (hasName(field, kTransferEncoding) && !readTransferEncoding(value)) {
       return malformed(ZHTTP1_ERROR_TRANSFER_ENCODING, "HTTP/1 Transfer-Encoding is invalid");
     }
-    if (hasName(field, "Connection") && !readConnection(value)) {
+    if (hasName(field, kConnection) && !readConnection(value)) {
       return malformed(ZHTTP1_ERROR_CONNECTION, "HTTP/1 Connection field is invalid");
     }
-    if (hasName(field, "Upgrade") && !walk(nextUpgrade, value, [&](auto) { protocol_ = true; })) {
+    if (hasName(field, kUpgrade) && !walk(nextUpgrade, value, [&](auto) { protocol_ = true; })) {
       return malformed(ZHTTP1_ERROR_UPGRADE, "HTTP/1 Upgrade field is invalid");
     }
     return {};

@@ -7,7 +7,9 @@ namespace {
 
 const std::string kStart = "GET / HTTP/1.1\r\n";
 
-// "flags F" with the fields, "more", or the error.
+std::string parsed(uint32 flags = 0) { return "flags " + std::to_string(flags); }
+
+// The flags with the fields, "more", or the error.
 std::string parse(std::string_view text, const zhttp1limits* limits = nullptr) {
   zhttpfield fields[100];
   zhttp1head head;
@@ -20,7 +22,7 @@ std::string parse(std::string_view text, const zhttp1limits* limits = nullptr) {
     EXPECT_EQ(head.Bytes + head.FieldCount + head.Method.Size + head.Kind, 0u);
     return status == ZHTTP1_MORE ? "more" : describe(info);
   }
-  return "flags " + std::to_string(head.Flags) + describe(fields, head.FieldCount);
+  return parsed(head.Flags) + describe(fields, head.FieldCount);
 }
 
 // Also holds that no prefix gets another answer than "more" or the same.
@@ -37,74 +39,85 @@ void expectParse(const std::string& text, std::string_view expected,
 }
 
 TEST(Http1Head, StartLines) {
-  for (auto [line, expected] : std::initializer_list<std::pair<std::string, cstr>>{
-           {"GET /\x80?a HTTP/1.1", "flags 1"},
-           {"get * HTTP/1.0", "flags 0"},
-           {"\r\nGET / HTTP/1.1", "error 8 at 0:1"},
-           {"GET /", "error 8 at 0:1"},
-           {"G(T / HTTP/1.1", "error 9 at 0:1"},
-           {"GET  / HTTP/1.1", "error 10 at 4:1"},
-           {"GET /a#b HTTP/1.1", "error 10 at 4:1"},
-           {"GET /\t HTTP/1.1", "error 10 at 4:1"},
-           {"GET / HTTP/1.1 ", "error 11 at 6:1"},
-           {"GET / HTTP/1.2", "error 11 at 6:1"},
-           {"GET / HTTP/1.1\nA: b", "error 7 at 14:1"},
-           {"GET /\r HTTP/1.1", "error 7 at 5:1"},
-           {"HTTP/1.1 999 ", "flags 1"},
-           {"HTTP/1.1 200", "error 8 at 0:1"},
-           {"HTTP/2.0 200 OK", "error 11 at 0:1"},
-           {"HTTP/1.1 099 OK", "error 12 at 9:1"},
-           {"HTTP/1.1 2000 OK", "error 12 at 12:1"},
-           {"HTTP/1.1 200 O\x7F", "error 13 at 13:1"}}) {
+  for (auto [line, expected] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"GET /\x80?a HTTP/1.1", parsed(ZHTTP1_KEEP_ALIVE)},
+           {"get * HTTP/1.0", parsed()},
+           {"\r\nGET / HTTP/1.1", errorAt(ZHTTP1_ERROR_START_LINE, 0, 1)},
+           {"GET /", errorAt(ZHTTP1_ERROR_START_LINE, 0, 1)},
+           {"G(T / HTTP/1.1", errorAt(ZHTTP1_ERROR_METHOD, 0, 1)},
+           {"GET  / HTTP/1.1", errorAt(ZHTTP1_ERROR_TARGET, 4, 1)},
+           {"GET /a#b HTTP/1.1", errorAt(ZHTTP1_ERROR_TARGET, 4, 1)},
+           {"GET /\t HTTP/1.1", errorAt(ZHTTP1_ERROR_TARGET, 4, 1)},
+           {"GET / HTTP/1.1 ", errorAt(ZHTTP1_ERROR_VERSION, 6, 1)},
+           {"GET / HTTP/1.2", errorAt(ZHTTP1_ERROR_VERSION, 6, 1)},
+           {"GET / HTTP/1.1\nA: b", errorAt(ZHTTP1_ERROR_LINE_END, 14, 1)},
+           {"GET /\r HTTP/1.1", errorAt(ZHTTP1_ERROR_LINE_END, 5, 1)},
+           {"HTTP/1.1 999 ", parsed(ZHTTP1_KEEP_ALIVE)},
+           {"HTTP/1.1 200", errorAt(ZHTTP1_ERROR_START_LINE, 0, 1)},
+           {"HTTP/2.0 200 OK", errorAt(ZHTTP1_ERROR_VERSION, 0, 1)},
+           {"HTTP/1.1 099 OK", errorAt(ZHTTP1_ERROR_STATUS, 9, 1)},
+           {"HTTP/1.1 2000 OK", errorAt(ZHTTP1_ERROR_STATUS, 12, 1)},
+           {"HTTP/1.1 200 O\x7F", errorAt(ZHTTP1_ERROR_REASON, 13, 1)}}) {
     expectParse(line + "\r\n\r\n", expected);
   }
 }
 
 TEST(Http1Head, FieldsAndWaysToSmuggle) {
-  for (auto [lines, expected] : std::initializer_list<std::pair<std::string, cstr>>{
-           {"A: \tx \ty\t \r\nB:\r\nC_3:b:\xFF", "flags 1[A=x \ty][B=][C_3=b:\xFF]"},
-           {"A-rather-long-name-with-2-digits_and_more: v", "flags 1"},
-           {"A : b", "error 14 at 16:2"},
-           {"A: b\r\n\tfolded", "error 14 at 22:3"},
-           {": b", "error 14 at 16:2"},
-           {"A: a value longer than a vector\x01", "error 15 at 19:2"},
-           {"A : b\r\nB: c\nC: d", "error 7 at 27:3"},
-           {"Content-Length: 5, 05\r\ncontent-length: 5", "flags 9"},
-           {"Content-Length: 18446744073709551615", "flags 9"},
-           {"Content-Length: 18446744073709551616", "error 16 at 32:2"},
-           {"Content-Length: +5", "error 16 at 32:2"},
-           {"Content-Length: 5,", "error 16 at 32:2"},
-           {"Content-Length:", "error 16 at 31:2"},
-           {"Content-Length: 5, 6x", "error 17 at 32:2"},
-           {"Content-Length: 5\r\nContent-Length: 6", "error 17 at 51:3"},
-           {"Transfer-Encoding: Chunked", "flags 49"},
-           {"Transfer-Encoding: x ; y = \"z,\" , chunked", "flags 113"},
-           {"Transfer-Encoding: chunked\r\nTransfer-Encoding: gzip", "flags 97"},
-           {"Transfer-Encoding: chunked, chunked", "error 20 at 0:0"},
-           {"Transfer-Encoding: chunked;a=b", "error 19 at 35:2"},
-           {"Transfer-Encoding: chunked,", "error 19 at 35:2"},
-           {"Transfer-Encoding: ,chunked", "error 19 at 35:2"},
-           {"Transfer-Encoding: ", "error 19 at 35:2"},
-           {"Connection: keep-alive,, CLOSE", "flags 2"},
-           {"Connection: a b", "error 21 at 28:2"},
-           {"Upgrade: websocket\r\nConnection: Upgrade", "flags 5"},
-           {"Upgrade: ,\r\nConnection: Upgrade", "flags 1"},
-           {"Upgrade: a/", "error 34 at 25:2"}}) {
+  for (auto [lines, expected] : std::initializer_list<std::pair<std::string, std::string>>{
+           {"A: \tx \ty\t \r\nB:\r\nC_3:b:\xFF",
+            parsed(ZHTTP1_KEEP_ALIVE) + "[A=x \ty][B=][C_3=b:\xFF]"},
+           {"A-rather-long-name-with-2-digits_and_more: v", parsed(ZHTTP1_KEEP_ALIVE)},
+           {"A : b", errorAt(ZHTTP1_ERROR_FIELD_NAME, 16, 2)},
+           {"A: b\r\n\tfolded", errorAt(ZHTTP1_ERROR_FIELD_NAME, 22, 3)},
+           {": b", errorAt(ZHTTP1_ERROR_FIELD_NAME, 16, 2)},
+           {"A: a value longer than a vector\x01", errorAt(ZHTTP1_ERROR_FIELD_VALUE, 19, 2)},
+           {"A : b\r\nB: c\nC: d", errorAt(ZHTTP1_ERROR_LINE_END, 27, 3)},
+           {"Content-Length: 5, 05\r\ncontent-length: 5",
+            parsed(ZHTTP1_KEEP_ALIVE | ZHTTP1_CONTENT_LENGTH)},
+           {"Content-Length: 18446744073709551615",
+            parsed(ZHTTP1_KEEP_ALIVE | ZHTTP1_CONTENT_LENGTH)},
+           {"Content-Length: 18446744073709551616", errorAt(ZHTTP1_ERROR_CONTENT_LENGTH, 32, 2)},
+           {"Content-Length: +5", errorAt(ZHTTP1_ERROR_CONTENT_LENGTH, 32, 2)},
+           {"Content-Length: 5,", errorAt(ZHTTP1_ERROR_CONTENT_LENGTH, 32, 2)},
+           {"Content-Length:", errorAt(ZHTTP1_ERROR_CONTENT_LENGTH, 31, 2)},
+           {"Content-Length: 5, 6x", errorAt(ZHTTP1_ERROR_CONFLICTING_CONTENT_LENGTH, 32, 2)},
+           {"Content-Length: 5\r\nContent-Length: 6",
+            errorAt(ZHTTP1_ERROR_CONFLICTING_CONTENT_LENGTH, 51, 3)},
+           {"Transfer-Encoding: Chunked",
+            parsed(ZHTTP1_KEEP_ALIVE | ZHTTP1_CHUNKED | ZHTTP1_TRANSFER_ENCODING)},
+           {"Transfer-Encoding: x ; y = \"z,\" , chunked",
+            parsed(ZHTTP1_KEEP_ALIVE | ZHTTP1_CHUNKED | ZHTTP1_TRANSFER_ENCODING |
+                   ZHTTP1_TRANSFER_OTHER)},
+           {"Transfer-Encoding: chunked\r\nTransfer-Encoding: gzip",
+            parsed(ZHTTP1_KEEP_ALIVE | ZHTTP1_TRANSFER_ENCODING | ZHTTP1_TRANSFER_OTHER)},
+           {"Transfer-Encoding: chunked, chunked",
+            errorAt(ZHTTP1_ERROR_UNSUPPORTED_TRANSFER_ENCODING, 0, 0)},
+           {"Transfer-Encoding: chunked;a=b", errorAt(ZHTTP1_ERROR_TRANSFER_ENCODING, 35, 2)},
+           {"Transfer-Encoding: chunked,", errorAt(ZHTTP1_ERROR_TRANSFER_ENCODING, 35, 2)},
+           {"Transfer-Encoding: ,chunked", errorAt(ZHTTP1_ERROR_TRANSFER_ENCODING, 35, 2)},
+           {"Transfer-Encoding: ", errorAt(ZHTTP1_ERROR_TRANSFER_ENCODING, 35, 2)},
+           {"Connection: keep-alive,, CLOSE", parsed(ZHTTP1_CONNECTION_CLOSE)},
+           {"Connection: a b", errorAt(ZHTTP1_ERROR_CONNECTION, 28, 2)},
+           {"Upgrade: websocket\r\nConnection: Upgrade",
+            parsed(ZHTTP1_KEEP_ALIVE | ZHTTP1_UPGRADE)},
+           {"Upgrade: ,\r\nConnection: Upgrade", parsed(ZHTTP1_KEEP_ALIVE)},
+           {"Upgrade: a/", errorAt(ZHTTP1_ERROR_UPGRADE, 25, 2)}}) {
     expectParse(kStart + lines + "\r\n\r\n", expected);
   }
-  expectParse("GET / HTTP/1.0\r\nConnection: Keep-Alive\r\n\r\n", "flags 1");
-  expectParse("GET / HTTP/1.0\r\nTransfer-Encoding: chunked\r\n\r\n", "error 20 at 0:0");
+  expectParse("GET / HTTP/1.0\r\nConnection: Keep-Alive\r\n\r\n", parsed(ZHTTP1_KEEP_ALIVE));
+  expectParse("GET / HTTP/1.0\r\nTransfer-Encoding: chunked\r\n\r\n",
+              errorAt(ZHTTP1_ERROR_UNSUPPORTED_TRANSFER_ENCODING, 0, 0));
 }
 
 TEST(Http1Head, LimitsAreExact) {
-  for (auto [limits, expected] :
-       std::initializer_list<std::pair<zhttp1limits, cstr>>{{{24, 14, 4, 1}, "flags 1"},
-                                                            {{23, 14, 4, 1}, "error 3 at 0:0"},
-                                                            {{21, 14, 4, 1}, "error 3 at 0:0"},
-                                                            {{24, 13, 4, 1}, "error 4 at 0:1"},
-                                                            {{24, 14, 3, 1}, "error 5 at 16:2"},
-                                                            {{24, 14, 4, 0}, "error 6 at 16:2"},
-                                                            {{3, 14, 4, 1}, "error 1 at 0:0"}}) {
+  for (auto [limits, expected] : std::initializer_list<std::pair<zhttp1limits, std::string>>{
+           {{24, 14, 4, 1}, parsed(ZHTTP1_KEEP_ALIVE)},
+           {{23, 14, 4, 1}, errorAt(ZHTTP1_ERROR_HEAD_TOO_LARGE, 0, 0)},
+           {{21, 14, 4, 1}, errorAt(ZHTTP1_ERROR_HEAD_TOO_LARGE, 0, 0)},
+           {{24, 13, 4, 1}, errorAt(ZHTTP1_ERROR_START_LINE_TOO_LARGE, 0, 1)},
+           {{24, 14, 3, 1}, errorAt(ZHTTP1_ERROR_FIELD_LINE_TOO_LARGE, 16, 2)},
+           {{24, 14, 4, 0}, errorAt(ZHTTP1_ERROR_TOO_MANY_FIELDS, 16, 2)},
+           {{3, 14, 4, 1}, errorAt(ZHTTP1_ERROR_ARGUMENT, 0, 0)}}) {
     expectParse(kStart + "A: b\r\n\r\nbody", expected, &limits);
   }
 }

@@ -21,10 +21,13 @@ inline std::string describe(const zhttpfield* fields, size_t count) {
   return text;
 }
 
-// "error CODE at OFFSET:LINE"
+inline std::string errorAt(zhttp1error code, uint64 offset, uint64 line) {
+  return "error " + std::to_string(code) + " at " + std::to_string(offset) + ":" +
+         std::to_string(line);
+}
+
 inline std::string describe(const zhttp1errorinfo& info) {
-  return "error " + std::to_string(info.Code) + " at " + std::to_string(info.Offset) + ":" +
-         std::to_string(info.Line);
+  return errorAt(info.Code, info.Offset, info.Line);
 }
 
 // Reads a body that arrives `step` bytes at a time and then ends. The result is the data, then

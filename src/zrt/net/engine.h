@@ -13,8 +13,8 @@ struct znetengine {
   znetbufpoolconfig poolConfig;
   zrt::Vector<zrt::Owned<znetworker>> workers;
 
-  // Guards changes of the next two. It is never held while waiting for a worker: the states in
-  // between keep other life-cycle calls out.
+  // Guards changes of `state` and `pins`. It is never held while waiting for a worker: the states
+  // in between keep other life-cycle calls out.
   zrt::Mutex mutex;
   std::atomic<znetenginestate> state = ZNET_ENGINE_STOPPED;
   std::atomic<uint32> pins = 0;

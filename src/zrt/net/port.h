@@ -37,11 +37,12 @@ struct znetport {
   int poll(uint64 timeout);
   znetresult wait(std::span<znetportevent> events, zdeadline deadline, size_t* count);
 
-  // The first three are for any thread.
+  // For any thread.
   bool post(uint64 id, ptr user);
   bool wake();
   bool hasUserEvents() const { return signalled_.load(); }
-  // Returns how many it wrote.
+
+  // For the owner. Returns how many it wrote.
   size_t takeUserEvents(std::span<znetportevent> events);
 
   const zrt::net::Backend& backend;

@@ -67,7 +67,9 @@ class Visitor {
       out.Value.Unsigned = token.bits;
       out.Raw = strView(token.text);
     }
-    // The first five kinds and event types have the same numbers.
+    static_assert(int{ZJSON_EVENT_NULL} == ZVALUE_NULL && int{ZJSON_EVENT_BOOL} == ZVALUE_BOOL &&
+                  int{ZJSON_EVENT_INT} == ZVALUE_INT && int{ZJSON_EVENT_FLOAT} == ZVALUE_FLOAT &&
+                  int{ZJSON_EVENT_STRING} == ZVALUE_STRING);
     out.Type = token.kind == ZVALUE_UINT ? ZJSON_EVENT_UINT : zjsoneventtype(token.kind);
     return deliver(event, out);
   }

@@ -79,7 +79,7 @@ class TextWriter {
     return emitNumber([=](char* out) { return text::putShortest(out, number); });
   }
 
-  // These three are called without the guard.
+  // Called without the guard.
   bool finish();
   char* take(size_t* size);
   bool checkFreeable() { return !busy_ || failState("writer cannot be freed during a callback"); }

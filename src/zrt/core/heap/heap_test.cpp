@@ -83,6 +83,19 @@ TEST(Heap, MisuseIsReportedByTheDebuggerOrTheSanitizer) {
   }
 }
 
+TEST(Heap, OneViewTooManyIsBlamedOnItsOwnBlock) {
+  if (kSanitized) GTEST_SKIP();
+  char* blocks[64];
+  for (char*& block : blocks) block = allocate(sizeof(zstrview));
+  zrtClearError();
+  std::sort(std::begin(blocks), std::end(blocks));
+  std::memset(blocks[0], 0, 2 * sizeof(zstrview));
+  for (char* neighbour : std::span(blocks).subspan(1)) zrtFree(neighbour);
+  EXPECT_FALSE(zrtGetError());
+  zrtFree(blocks[0]);
+  EXPECT_ERROR(ZERR_STATE);
+}
+
 TEST(Heap, WriteAfterFreeIsNoticedAndHarmless) {
   if (kSanitized) GTEST_SKIP();
   for (size_t offset : {0, 24, 47}) {

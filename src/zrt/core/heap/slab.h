@@ -16,13 +16,17 @@
 
 namespace zrt::heap {
 
-// The header before a pooled block. Eight more bytes follow the class's size: room for the back
-// canary while the block is live, and the chain's link while it is free. So the whole of a free
-// block is poison, and writing to it cannot break the heap.
+// The header before a pooled block. Slack follows the class's size: room for the back canary while
+// the block is live, and the chain's link while it is free. So the whole of a free block is poison,
+// and writing to it cannot break the heap.
 class Slot {
  public:
+  // At least 16 bytes, so that one view too many stays out of the next header and the debugger
+  // blames the right block; and as many more as align the next block.
+  static constexpr size_t kSlack = 24;
+
   static constexpr size_t stride(size_t sizeClass) {
-    return sizeof(Slot) + classSize(sizeClass) + sizeof(Slot*);
+    return sizeof(Slot) + classSize(sizeClass) + kSlack;
   }
 
   // For any pointer into a slab.

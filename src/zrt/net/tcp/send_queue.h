@@ -59,7 +59,8 @@ class SendQueue {
   Published<uint64> sent_, writes_;
   std::atomic<uint64> refusals_ = 0;
 
-  Mutex mutex_;  // Guards changes of the next three.
+  // Changed only under the mutex.
+  Mutex mutex_;
   std::atomic<bool> hasMail_ = false;
   bool sealed_ = false;
   znetbuf inbox_ = {};

@@ -64,7 +64,7 @@ struct StreamWish {
 
 struct znetstream final : zrt::net::WorkerObject {
  public:
-  // ---- For protocol drivers: the first four on any thread, the rest on the worker only ----
+  // ---- For protocol drivers: on any thread ----
 
   znetstreamstate state() const { return state_; }
   size_t queuedBytes() const { return output_.queued(); }
@@ -73,11 +73,13 @@ struct znetstream final : zrt::net::WorkerObject {
   // False from the very moment of a shutdown, close, abort or failure; the state follows later.
   bool takesSends() const { return !requested(kShutdown); }
 
+  // ---- For protocol drivers: on the worker ----
+
   // May be pulled up. Outside the Read event, consume only through consume().
   znetbuf& input() { return input_; }
   size_t consume(size_t size);
 
-  // The next four are not held to WriteLimit, though their bytes count as queued.
+  // A driver's sends are not held to WriteLimit, though their bytes count as queued.
   //
   // Room for at least `size` bytes, not 0, at the end of the send queue. Empty when the stream
   // takes no sends or memory is short; else commit() must be the next call on this stream.
@@ -201,11 +203,11 @@ struct znetstream final : zrt::net::WorkerObject {
   zrt::net::Published<ptr> data_;
   zrt::net::SendQueue output_;
   const znetstreamconfig config_;
-  Waits waits_;  // Its mutex also guards changes of the next two.
+  Waits waits_;  // Its mutex also guards changes of events_ and remote_.
   znetstreamevents events_;
   znetaddr remote_;
   znetaddr local_ = {};                 // Fixed once opened.
-  znetresult result_ = ZNET_RESULT_OK;  // These two are fixed once CLOSED.
+  znetresult result_ = ZNET_RESULT_OK;  // Fixed once CLOSED, as is error_.
   zrt::ErrorPtr error_;
 
   // The worker's.

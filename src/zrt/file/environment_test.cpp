@@ -5,7 +5,7 @@
 
 #include "testing/test.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 using test::takeText;
@@ -44,4 +44,4 @@ TEST(Environment, ReadersSeeWholeValues) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file

@@ -14,7 +14,7 @@
 #include "zrt/core/lock.h"
 #include "zrt/core/view.h"
 
-namespace zrt {
+namespace zrt::file {
 namespace {
 
 constexpr ErrorDomain kErrors{"zrt.environment"};
@@ -80,9 +80,10 @@ bool checkName(cstr name) {
 }
 
 }  // namespace
-}  // namespace zrt
+}  // namespace zrt::file
 
 using namespace zrt;
+using namespace zrt::file;
 
 bool zrtEnvLookup(cstr name, str* value) {
   if (!value) return fail(ZERR_ARGUMENT);
