@@ -123,7 +123,9 @@ ZRT_API znetresult zrtNetSocketRecvBatch(znetsocket pSocket, znetdgramrecv* pIte
 ZRT_API znetresult zrtNetSocketSendBatch(znetsocket pSocket, const znetdgramsend* pItems,
                                          size_t iCount, size_t* pSent);
 
-/* Fails as UNSUPPORTED without ZNET_DGRAM_CAP_ERROR_QUEUE, which no socket has. */
+/* Takes the oldest entry of the error queue, which ZNET_OPTION_DGRAM_ERRORS turns on, with the
+ * beginning of the datagram that caused it: OK, TRUNCATED, or AGAIN even on a blocking socket. An
+ * entry that is left there also fails the socket's next send or receive. */
 ZRT_API znetresult zrtNetSocketDgramRecvError(znetsocket pSocket, void* pData, size_t iSize,
                                               size_t* pReceived, znetdgramerror* pError);
 

@@ -82,7 +82,7 @@ typedef struct znetenginestats {
   size_t PendingCommands;
   size_t ActiveTimers;
   size_t NodeCachedBytes;
-  size_t LiveObjects; /* pins, those of streams and listeners included */
+  size_t LiveObjects; /* pins, those of streams, listeners and UDP sockets included */
 } znetenginestats;
 
 /* ---- Life cycle ---- */

@@ -187,7 +187,7 @@ ZRT_API bool zrtNetPortSendMsg(znetport* pPort, znetsocket pSocket, const void* 
 ZRT_API bool zrtNetPortSendMsgVec(znetport* pPort, znetsocket pSocket, const znetspan* pSpans,
                                   size_t iCount, const znetaddr* pRemote,
                                   const znetdgramcontrol* pControl, uint64 iId, ptr pUser);
-/* Needs ZNET_PORT_CAP_DGRAM_ERROR. */
+/* For a socket with ZNET_OPTION_DGRAM_ERRORS on: ends with the next entry of its error queue. */
 ZRT_API bool zrtNetPortRecvError(znetport* pPort, znetsocket pSocket, void* pData, size_t iSize,
                                  uint64 iId, ptr pUser);
 

@@ -43,7 +43,7 @@ typedef enum znetoption {
   ZNET_OPTION_TRAFFIC_CLASS = 13, /* the IP header's byte */
   ZNET_OPTION_PATH_MTU_MODE = 14, /* a znetpmtumode */
   ZNET_OPTION_PATH_MTU = 15,      /* bytes; read-only, of a connected socket */
-  ZNET_OPTION_DGRAM_ERRORS = 16,  /* not supported */
+  ZNET_OPTION_DGRAM_ERRORS = 16,  /* datagrams only; see zrtNetSocketDgramRecvError */
   ZNET_OPTION_ERROR = 17          /* the pending errno, which reading clears; read-only */
 } znetoption;
 

@@ -19,6 +19,8 @@ class Poller {
     // A failed socket is both, so that a call in either direction finds the error.
     bool readable() const { return flags_ & (kIn | kUrgent | kError | kHangUp | kPeerHangUp); }
     bool writable() const { return flags_ & (kOut | kError | kHangUp); }
+    // An error is pending, or waits in the socket's error queue.
+    bool failed() const { return flags_ & kError; }
     // Something other than plain bytes waits to be read.
     bool exceptional() const { return flags_ & (kUrgent | kError | kHangUp | kPeerHangUp); }
 

@@ -51,6 +51,7 @@ OptionName nameOf(SocketOption option, znetfamily family) {
     case kReceiveTrafficClass: return ip(IP_RECVTOS, IPV6_RECVTCLASS);
     case kReceiveSegments:     return {IPPROTO_UDP, UDP_GRO};
     case kSendSegments:        return {IPPROTO_UDP, UDP_SEGMENT};
+    case kReceiveErrors:       return ip(IP_RECVERR, IPV6_RECVERR);
   }
   // clang-format on
   __builtin_unreachable();
@@ -173,7 +174,7 @@ int setOption(int socket, znetfamily family, SocketOption option, int value) {
   if (option == kPathMtuMode) return set(socket, name, kPathMtuModes[value]);
   // The IPv4 datagrams that a dual-stack socket receives follow the IPv4 options.
   if (family == ZNET_FAMILY_IPV6 &&
-      (option == kReceiveHopLimit || option == kReceiveTrafficClass)) {
+      (option == kReceiveHopLimit || option == kReceiveTrafficClass || option == kReceiveErrors)) {
     set(socket, nameOf(option, ZNET_FAMILY_IPV4), value);
   }
   return set(socket, name, value);

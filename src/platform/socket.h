@@ -50,6 +50,7 @@ enum class SocketOption {
   kReceiveTrafficClass,
   kReceiveSegments,
   kSendSegments,
+  kReceiveErrors,
 };
 
 int setOption(int socket, znetfamily family, SocketOption option, int value);
@@ -77,5 +78,17 @@ Transfer receiveDatagram(int socket, std::span<const znetwspan> spans, Blocking 
                          znetaddr* remote, znetdgrammeta* meta, uint32 wanted);
 Transfer sendDatagram(int socket, znetfamily family, std::span<const znetspan> spans,
                       Blocking blocking, const znetaddr* remote, const znetdgramcontrol* control);
+
+// These two move up to ZNET_DGRAM_BATCH_MAX datagrams with one call that never blocks. An error
+// means that none was moved. One that the first item did not meet only ends the batch early.
+struct BatchTransfer {
+  int error = 0;
+  size_t count = 0;
+};
+BatchTransfer receiveDatagrams(int socket, std::span<znetdgramrecv> items, uint32 wantedMeta);
+BatchTransfer sendDatagrams(int socket, std::span<const znetdgramsend> items);
+
+// Takes the oldest entry of the error queue, with the beginning of its datagram. Never blocks.
+Transfer receiveDatagramError(int socket, znetwspan room, znetdgramerror* error);
 
 }  // namespace zrt::platform

@@ -5,12 +5,16 @@
 #include <sys/socket.h>
 #include <sys/syscall.h>
 
+// This one needs the others first.
+#include <linux/errqueue.h>
+
 #include <cstring>
 
 #include "platform/posix.h"
 #include "platform/sanitizer.h"
 #include "platform/socket.h"
 #include "platform/socket_address.h"
+#include "platform/system_error.h"
 
 namespace zrt::platform {
 namespace {
@@ -93,6 +97,63 @@ void decodeEntry(const cmsghdr* entry, uint32 wanted, znetdgrammeta* meta) {
   }
 }
 
+// What the system fills in beside the bytes of a datagram.
+class Envelope {
+ public:
+  msghdr around(std::span<const znetwspan> spans) {
+    msghdr message = messageOf(spans);
+    sender_.sin6_family = AF_UNSPEC;
+    message.msg_name = &sender_;
+    message.msg_namelen = sizeof sender_;
+    message.msg_control = entries_;
+    message.msg_controllen = sizeof entries_;
+    return message;
+  }
+
+ private:
+  sockaddr_in6 sender_;
+  alignas(cmsghdr) char entries_[kControlSize];
+};
+
+znetdgrammeta decodeMeta(msghdr* message, uint32 wanted) {
+  znetdgrammeta meta = {};
+  if (message->msg_flags & MSG_CTRUNC) meta.Flags = ZNET_DGRAM_META_TRUNCATED;
+  for (cmsghdr* entry = CMSG_FIRSTHDR(message); entry; entry = CMSG_NXTHDR(message, entry)) {
+    decodeEntry(entry, wanted, &meta);
+  }
+  return meta;
+}
+
+// The offender's address follows the report, in as many bytes as the socket's family needs.
+template <class Address>
+struct ErrorEntry {
+  sock_extended_err report;
+  Address offender;
+};
+
+void decodeError(const sock_extended_err& report, const void* offender, znetdgramerror* error) {
+  static_assert(ZNET_DGRAM_ERROR_LOCAL == SO_EE_ORIGIN_LOCAL &&
+                ZNET_DGRAM_ERROR_ICMP == SO_EE_ORIGIN_ICMP &&
+                ZNET_DGRAM_ERROR_ICMP6 == SO_EE_ORIGIN_ICMP6);
+  if (report.ee_origin <= SO_EE_ORIGIN_ICMP6) {
+    error->Origin = static_cast<znetdgramerrororigin>(report.ee_origin);
+  }
+  bool tooLarge = report.ee_errno == EMSGSIZE;
+  error->Kind = tooLarge ? ZERR_RANGE : errorKind(report.ee_errno);
+  error->SystemCode = report.ee_errno;
+  error->Type = report.ee_type;
+  error->Code = report.ee_code;
+  error->Info = report.ee_info;
+  error->Data = report.ee_data;
+  error->PathMtu = tooLarge ? report.ee_info : 0;
+  error->Offender = fromNative(offender);
+}
+
+BatchTransfer transferBatch(auto&& call) {
+  Transfer result = transfer(call);
+  return {result.error, result.bytes};
+}
+
 void appendEntry(msghdr* message, int level, int type, const auto& value) {
   auto* entry = reinterpret_cast<cmsghdr*>(static_cast<char*>(message->msg_control) +
                                            message->msg_controllen);
@@ -155,24 +216,55 @@ Transfer sendFile(int socket, int file, uint64 offset, size_t size) {
 
 Transfer receiveDatagram(int socket, std::span<const znetwspan> spans, Blocking blocking,
                          znetaddr* remote, znetdgrammeta* meta, uint32 wanted) {
-  sockaddr_in6 native{};
-  alignas(cmsghdr) char entries[kControlSize];
-  msghdr message = messageOf(spans);
-  message.msg_name = &native;
-  message.msg_namelen = sizeof native;
-  message.msg_control = entries;
-  message.msg_controllen = sizeof entries;
+  Envelope envelope;
+  msghdr message = envelope.around(spans);
   Transfer result = transfer([&] { return recvmsg(socket, &message, flagsFor(blocking)); });
   if (result.error) return result;
-
   result.truncated = message.msg_flags & MSG_TRUNC;
-  if (remote) *remote = fromNative(&native);
-  if (!meta) return result;
-  *meta = {};
-  if (message.msg_flags & MSG_CTRUNC) meta->Flags = ZNET_DGRAM_META_TRUNCATED;
-  for (cmsghdr* entry = CMSG_FIRSTHDR(&message); entry; entry = CMSG_NXTHDR(&message, entry)) {
-    decodeEntry(entry, wanted, meta);
+  if (remote) *remote = fromNative(message.msg_name);
+  if (meta) *meta = decodeMeta(&message, wanted);
+  return result;
+}
+
+BatchTransfer receiveDatagrams(int socket, std::span<znetdgramrecv> items, uint32 wantedMeta) {
+  Envelope envelopes[ZNET_DGRAM_BATCH_MAX];
+  znetwspan rooms[ZNET_DGRAM_BATCH_MAX];
+  mmsghdr messages[ZNET_DGRAM_BATCH_MAX];
+  for (size_t i = 0; i < items.size(); i++) {
+    rooms[i] = {static_cast<bytes>(items[i].Data), items[i].Capacity};
+    messages[i] = {envelopes[i].around({&rooms[i], 1})};
   }
+  BatchTransfer result = transferBatch(
+      [&] { return recvmmsg(socket, messages, items.size(), MSG_DONTWAIT, nullptr); });
+  for (size_t i = 0; i < result.count; i++) {
+    msghdr& message = messages[i].msg_hdr;
+    items[i].Remote = fromNative(message.msg_name);
+    items[i].Meta = decodeMeta(&message, wantedMeta);
+    items[i].Size = messages[i].msg_len;
+    items[i].Result = message.msg_flags & MSG_TRUNC ? ZNET_RESULT_TRUNCATED : ZNET_RESULT_OK;
+  }
+  return result;
+}
+
+Transfer receiveDatagramError(int socket, znetwspan room, znetdgramerror* error) {
+  Envelope envelope;
+  msghdr message = envelope.around({&room, 1});
+  Transfer result = transfer([&] { return recvmsg(socket, &message, MSG_ERRQUEUE); });
+  if (result.error) return result;
+  result.truncated = message.msg_flags & MSG_TRUNC;
+  *error = {.Remote = fromNative(message.msg_name)};
+  for (cmsghdr* entry = CMSG_FIRSTHDR(&message); entry; entry = CMSG_NXTHDR(&message, entry)) {
+    if (ErrorEntry<sockaddr_in> v4; readEntry(entry, IPPROTO_IP, IP_RECVERR, &v4)) {
+      decodeError(v4.report, &v4.offender, error);
+    } else if (ErrorEntry<sockaddr_in6> v6; readEntry(entry, IPPROTO_IPV6, IPV6_RECVERR, &v6)) {
+      decodeError(v6.report, &v6.offender, error);
+    }
+  }
+  if (error->Remote.Family) error->Flags |= ZNET_DGRAM_ERROR_REMOTE;
+  if (error->Offender.Family) error->Flags |= ZNET_DGRAM_ERROR_OFFENDER;
+  if (error->PathMtu) error->Flags |= ZNET_DGRAM_ERROR_PATH_MTU;
+  if (result.truncated) error->Flags |= ZNET_DGRAM_ERROR_PAYLOAD_TRUNCATED;
+  if (message.msg_flags & MSG_CTRUNC) error->Flags |= ZNET_DGRAM_ERROR_META_TRUNCATED;
   return result;
 }
 
@@ -190,6 +282,21 @@ Transfer sendDatagram(int socket, znetfamily family, std::span<const znetspan> s
     encodeControl(*control, family, &message);
   }
   return transfer([&] { return sendmsg(socket, &message, flagsFor(blocking)); });
+}
+
+BatchTransfer sendDatagrams(int socket, std::span<const znetdgramsend> items) {
+  sockaddr_in6 remotes[ZNET_DGRAM_BATCH_MAX];
+  znetspan payloads[ZNET_DGRAM_BATCH_MAX];
+  mmsghdr messages[ZNET_DGRAM_BATCH_MAX];
+  for (size_t i = 0; i < items.size(); i++) {
+    payloads[i] = {static_cast<cbytes>(items[i].Data), items[i].Size};
+    messages[i] = {messageOf<znetspan>({&payloads[i], 1})};
+    if (!items[i].Remote) continue;
+    messages[i].msg_hdr.msg_name = &remotes[i];
+    messages[i].msg_hdr.msg_namelen = toNative(*items[i].Remote, &remotes[i]);
+  }
+  return transferBatch(
+      [&] { return sendmmsg(socket, messages, items.size(), flagsFor(Blocking::kNever)); });
 }
 
 }  // namespace zrt::platform

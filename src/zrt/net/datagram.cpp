@@ -79,11 +79,19 @@ bool setMembership(Socket* socket, const znetaddr* group, const znetaddr* interf
 }  // namespace
 
 bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, Call call) {
+  // Only segments can be missing, and asking about them costs a system call.
+  bool segments = control.Flags & ZNET_DGRAM_CONTROL_SEGMENT_SIZE;
+  uint32 available = segments ? zrtNetSocketDgramControlAvailable(socket) : kAllControls;
+  return checkControl(control, socket->family, available, size, call);
+}
+
+bool checkControl(const znetdgramcontrol& control, znetfamily family, uint32 available, size_t size,
+                  Call call) {
   uint32 flags = control.Flags;
   if (flags > kAllControls) return call.refuse("unknown datagram control flag");
   const znetaddr& source = control.Source;
   if ((flags & ZNET_DGRAM_CONTROL_SOURCE) &&
-      (source.Family != socket->family || source.Port != 0 || zrtNetAddrIsUnspecified(&source))) {
+      (source.Family != family || source.Port != 0 || zrtNetAddrIsUnspecified(&source))) {
     return call.refuse("datagram source address, family or port is invalid");
   }
   if ((flags & ZNET_DGRAM_CONTROL_HOP_LIMIT) && !isByte(control.HopLimit)) {
@@ -96,7 +104,7 @@ bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, 
   if (control.SegmentSize > UINT16_MAX || size == 0 || size > control.SegmentSize * kMaxSegments) {
     return call.fail(ZERR_RANGE, "datagram segmentation size or segment count is out of range");
   }
-  return offers(socket, SocketOption::kSendSegments) ||
+  return (available & ZNET_DGRAM_CONTROL_SEGMENT_SIZE) ||
          call.fail(ZERR_UNSUPPORTED, "requested datagram control is unavailable");
 }
 
@@ -146,7 +154,8 @@ uint32 zrtNetSocketDgramCapabilities(znetsocket socket) {
   if (!checkDatagramSocket(socket, call, "datagram capabilities require a datagram socket")) {
     return 0;
   }
-  uint32 capabilities = ZNET_DGRAM_CAP_PATH_MTU_MODE | ZNET_DGRAM_CAP_PATH_MTU_QUERY;
+  uint32 capabilities =
+      ZNET_DGRAM_CAP_PATH_MTU_MODE | ZNET_DGRAM_CAP_PATH_MTU_QUERY | ZNET_DGRAM_CAP_ERROR_QUEUE;
   if (offers(socket, SocketOption::kSendSegments)) capabilities |= ZNET_DGRAM_CAP_SEGMENT_SEND;
   if (offers(socket, SocketOption::kReceiveSegments)) {
     capabilities |= ZNET_DGRAM_CAP_SEGMENT_RECEIVE;
@@ -196,11 +205,14 @@ znetresult zrtNetSocketDgramRecvError(znetsocket socket, void* data, size_t size
   constexpr Call call{kNetErrors, ZNET_ERROR_SOCKET_DGRAM_ERROR, "receive-datagram-error"};
   if (error) *error = {};
   if (!resetCount(received) || !error) return fail(ZERR_ARGUMENT).as(ZNET_RESULT_ERROR);
-  if (checkSocket(socket, call) && checkBuffer(data, size, call) &&
-      checkDatagramSocket(socket, call, "datagram error queue requires a datagram socket")) {
-    call.fail(ZERR_UNSUPPORTED, "datagram error queue is not supported on this platform");
+  if (!checkSocket(socket, call) || !checkBuffer(data, size, call) ||
+      !checkDatagramSocket(socket, call, "datagram error queue requires a datagram socket")) {
+    return ZNET_RESULT_ERROR;
   }
-  return ZNET_RESULT_ERROR;
+  Outcome outcome = outcomeOf(platform::receiveDatagramError(
+      socket->descriptor.get(), {static_cast<bytes>(data), size}, error));
+  *received = outcome.bytes;
+  return report(outcome, call, "receiving datagram error failed");
 }
 
 bool zrtNetSocketMulticastJoin(znetsocket socket, const znetaddr* group,

@@ -15,6 +15,13 @@ struct Outcome {
   size_t bytes = 0;
 };
 
+// The same for a batch of datagrams. Only OK has moved any.
+struct BatchOutcome {
+  znetresult result = ZNET_RESULT_OK;
+  int systemCode = 0;
+  size_t count = 0;
+};
+
 struct Operation {
   // Has `(owner->*kMethod)(outcome)` called at the end of every submission from now on. The record
   // is idle by then, so the method may submit it again or free it.

@@ -8,7 +8,8 @@ namespace {
 constexpr Backend kEpoll{ZNET_PORT_EPOLL, "epoll",
                          ZNET_PORT_CAP_COMPLETION | ZNET_PORT_CAP_BATCH | ZNET_PORT_CAP_WAKE |
                              ZNET_PORT_CAP_POST | ZNET_PORT_CAP_CANCEL | ZNET_PORT_CAP_READ_PROBE |
-                             ZNET_PORT_CAP_SEND_FILE | ZNET_PORT_CAP_FILE_IO};
+                             ZNET_PORT_CAP_DGRAM_ERROR | ZNET_PORT_CAP_SEND_FILE |
+                             ZNET_PORT_CAP_FILE_IO};
 
 constexpr znetportconfig kDefaults{.PostLimit = 4096, .OperationCache = 64};
 constexpr size_t kDefaultWatchLimit = 4096, kDefaultOperationLimit = 65536, kDefaultBatch = 128;

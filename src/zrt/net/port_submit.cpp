@@ -32,6 +32,11 @@ Outcome attemptReceive(Operation& operation) {
       request.type == ZNET_PORT_EVENT_RECV_MSG ? &request.meta : nullptr);
 }
 
+Outcome attemptReceiveError(Operation& operation) {
+  Request& request = Request::of(operation);
+  return request.socket->receiveError(request.spans<znetwspan>()[0], &request.error);
+}
+
 Outcome attemptSendDatagram(Operation& operation) {
   Request& request = Request::of(operation);
   return request.socket->send(request.spans<znetspan>(),
@@ -352,11 +357,14 @@ bool zrtNetPortRecvError(znetport* port, znetsocket socket, void* data, size_t s
                          ptr user) {
   Submission submission{port, socket, ZNET_PORT_EVENT_RECV_ERROR, id, user};
   znetwspan span{static_cast<bytes>(data), size};
-  return submission.check(kDatagram) && submission.checkSpans(&span, 1) &&
-         submission.offers(ZNET_PORT_CAP_DGRAM_ERROR,
-                           "network port backend cannot wait for datagram errors") &&
-         submission.call.fail(ZERR_UNSUPPORTED,
-                              "datagram error queue is not supported by the socket");
+  if (!submission.check(kDatagram) || !submission.checkSpans(&span, 1)) return false;
+  if (!socket->errorsEnabled) {
+    return submission.call.fail(ZERR_UNSUPPORTED,
+                                "datagram error queue is not supported by the socket");
+  }
+  Request* request = submission.admit(&span, 1);
+  if (request) port->proactor.submit(*request, socket, socket->errors, attemptReceiveError);
+  return request;
 }
 
 bool zrtNetPortFileRead(znetport* port, intptr_t file, uint64 offset, void* data, size_t size,

@@ -214,7 +214,7 @@ TEST_F(Port, SocketClosedByAnotherThreadCancelsItsOperations) {
 }
 
 TEST_F(Port, Refusals) {
-  EXPECT_EQ(zrtNetPortCapabilities(port), 0xdf2u);
+  EXPECT_EQ(zrtNetPortCapabilities(port), 0xff2u);
   EXPECT_STREQ(zrtNetPortName(port), "epoll");
   znetportconfig config{.Backend = ZNET_PORT_IOCP, .PostLimit = 1, .OperationLimit = 1};
   EXPECT_FAILS(zrtNetPortCreate(&config), ZERR_UNSUPPORTED,

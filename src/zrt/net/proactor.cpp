@@ -43,6 +43,10 @@ void Proactor::probeWritable(Operation& operation, Socket* socket) {
   submit(operation, socket, socket->writes, attemptNothing);
 }
 
+void Proactor::probeErrors(Operation& operation, Socket* socket) {
+  submit(operation, socket, socket->errors, attemptNothing);
+}
+
 void Proactor::accept(Operation& operation, Socket* listener, znetaddr* remote) {
   operation.accepted = nullptr;
   operation.remote = remote;
@@ -111,12 +115,12 @@ int Proactor::attach(Socket* socket) {
   if (int error = poller_.add(descriptor)) return error;
   sockets_[descriptor] = socket;
   socket->proactor = this;
-  socket->reads.ready = false;  // If it is, the next poll says so.
+  socket->reads.ready = socket->errors.ready = false;  // If they are, the next poll says so.
   return 0;
 }
 
 void Proactor::detach(Socket* socket) {
-  for (Lane* lane : {&socket->reads, &socket->writes}) {
+  for (Lane* lane : {&socket->reads, &socket->writes, &socket->errors}) {
     while (!lane->waiting.empty()) cancel(*lane->waiting.front());
   }
   sockets_[socket->descriptor.get()] = nullptr;
@@ -158,7 +162,9 @@ int Proactor::poll(uint64 timeout) {
     if (event.exceptional()) socket->shortReadDrains = false;
     socket->reads.ready |= event.readable();
     socket->writes.ready |= event.writable();
+    socket->errors.ready |= event.failed();
     work(socket, socket->writes);  // First, so that a failed connect is the one to find its error.
+    work(socket, socket->errors);
     work(socket, socket->reads);
   }
   credit_ = kBaseCredit + kCreditPerSocket * count;

@@ -36,6 +36,8 @@ class Proactor {
   void probe(Operation& operation, Socket* socket);
   // The same for Socket::send and Socket::sendFile.
   void probeWritable(Operation& operation, Socket* socket);
+  // The same for Socket::receiveError.
+  void probeErrors(Operation& operation, Socket* socket);
   // OK comes with `operation.accepted` and `*remote`.
   void accept(Operation& operation, Socket* listener, znetaddr* remote);
   void connect(Operation& operation, Socket* socket, const znetaddr& remote);

@@ -42,6 +42,7 @@ znetportevent RequestTable::finish(Request& request) {
                       .Accepted = request.accepted,
                       .Address = request.address,
                       .Meta = request.meta,
+                      .DgramError = request.error,
                       .User = request.user};
   if (outcome.result == ZNET_RESULT_ERROR) event.Flags = ZNET_PORT_EVENT_ERROR;
   if (outcome.result == ZNET_RESULT_CLOSED) event.Flags = ZNET_PORT_EVENT_EOF;

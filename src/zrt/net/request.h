@@ -24,6 +24,7 @@ struct Request : Operation {
   ptr user;
   znetaddr address;
   znetdgrammeta meta;
+  znetdgramerror error;
   znetdgramcontrol control;
   struct {
     int descriptor;

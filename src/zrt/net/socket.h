@@ -41,6 +41,10 @@ struct znetsocketobject {
                             znetdgrammeta* meta = nullptr);
   zrt::net::Outcome send(std::span<const znetspan> spans, const znetaddr* remote = nullptr,
                          const znetdgramcontrol* control = nullptr);
+  // For datagram sockets, and 1 to ZNET_DGRAM_BATCH_MAX items.
+  zrt::net::BatchOutcome receiveBatch(std::span<znetdgramrecv> items);
+  zrt::net::BatchOutcome sendBatch(std::span<const znetdgramsend> items);
+  zrt::net::Outcome receiveError(znetwspan room, znetdgramerror* error);
   // For a stream whose next send follows at once, and may share a packet with this one.
   zrt::net::Outcome sendMore(std::span<const znetspan> spans);
   // OK without bytes: the file ends before `offset`.
@@ -64,11 +68,13 @@ struct znetsocketobject {
   bool nonBlocking;
   bool exclusiveAddress = false;
   bool connectPending = false;
+  bool errorsEnabled = false;
   uint32 metaEnabled = 0;
 
   // Set by the first operation that is submitted for the socket.
   zrt::net::Proactor* proactor = nullptr;
   zrt::net::Lane reads, writes;
+  zrt::net::Lane errors;  // Of the error queue.
   // A read that leaves room in its buffer has emptied the socket, which saves the call that would
   // find that out. Not so once a hang-up, an error or urgent data waits behind the bytes: nothing
   // would announce those again.

@@ -35,6 +35,9 @@ inline bool checkBuffer(const void* data, size_t size, Call call) {
 
 // For a control that goes with `size` bytes.
 bool checkControl(Socket* socket, const znetdgramcontrol& control, size_t size, Call call);
+// The same away from the socket, which has this family and these controls available.
+bool checkControl(const znetdgramcontrol& control, znetfamily family, uint32 available, size_t size,
+                  Call call);
 
 // Socket::setOption with the error of zrtNetSocketSet.
 bool setNativeOption(const Socket* socket, platform::SocketOption option, int value);

@@ -38,7 +38,7 @@ constexpr Option kOptions[] = {
     {kTrafficClass, kNumber},
     {kPathMtuMode, kNumber},
     {kPathMtu, kNumber},
-    {{}, kSwitch, kDatagram, "datagram errors require a datagram socket"},
+    {kReceiveErrors, kSwitch, kDatagram, "datagram errors require a datagram socket"},
     {kError, kNumber},
 };
 static_assert(std::size(kOptions) == ZNET_OPTION_ERROR);
@@ -55,10 +55,6 @@ const Option* findOption(const Socket* socket, znetoption name, Call call) {
   }
   const Option* option = &kOptions[name - 1];
   if (!meets(socket, option->need)) return call.refuse(option->unmet);
-  if (name == ZNET_OPTION_DGRAM_ERRORS) {
-    return kNetErrors.fail(ZERR_UNSUPPORTED, call.code, "datagram-errors",
-                           "socket option is not supported on this platform");
-  }
   return option;
 }
 
@@ -89,6 +85,10 @@ bool zrtNetSocketSet(znetsocket socket, znetoption name, int64 value) {
       // once.
       if (value && socket->isStream() && !setNativeOption(socket, kReuseAddress, 1)) return false;
       socket->exclusiveAddress = value;
+      return true;
+    case ZNET_OPTION_DGRAM_ERRORS:
+      if (!setNativeOption(socket, kReceiveErrors, value)) return false;
+      socket->errorsEnabled = value;
       return true;
     case ZNET_OPTION_LINGER:
       if (value > UINT16_MAX) return kSet.fail(ZERR_RANGE, "linger value is out of range");

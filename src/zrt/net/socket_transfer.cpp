@@ -25,6 +25,11 @@ Outcome sendOnce(const Socket* socket, std::span<const znetspan> spans, Blocking
                                                                blocking, remote, control));
 }
 
+BatchOutcome noteBatch(Lane& lane, platform::BatchTransfer batch) {
+  Outcome outcome = lane.note(outcomeOf({batch.error}));
+  return {outcome.result, outcome.systemCode, batch.count};
+}
+
 template <class Span>
 bool checkVector(const Span* spans, size_t count, Call call) {
   if (count > ZNET_DGRAM_BATCH_MAX || (count && !spans)) {
@@ -83,6 +88,22 @@ Outcome Socket::receive(std::span<const znetwspan> spans, znetaddr* remote, znet
 Outcome Socket::send(std::span<const znetspan> spans, const znetaddr* remote,
                      const znetdgramcontrol* control) {
   return writes.note(sendOnce(this, spans, Blocking::kNever, remote, control));
+}
+
+BatchOutcome Socket::receiveBatch(std::span<znetdgramrecv> items) {
+  BatchOutcome batch =
+      noteBatch(reads, platform::receiveDatagrams(descriptor.get(), items, metaEnabled));
+  // It stopped at an empty socket, or at an error that has yet to be announced.
+  if (batch.count != 0 && batch.count < items.size()) reads.ready = false;
+  return batch;
+}
+
+BatchOutcome Socket::sendBatch(std::span<const znetdgramsend> items) {
+  return noteBatch(writes, platform::sendDatagrams(descriptor.get(), items));
+}
+
+Outcome Socket::receiveError(znetwspan room, znetdgramerror* error) {
+  return errors.note(outcomeOf(platform::receiveDatagramError(descriptor.get(), room, error)));
 }
 
 Outcome Socket::sendMore(std::span<const znetspan> spans) {

@@ -8,9 +8,29 @@
 #include "zrt/async/future.h"
 #include "zrt/core/linked_list.h"
 #include "zrt/core/lock.h"
+#include "zrt/net/future_relay.h"
 #include "zrt/net/worker_object.h"
 
 namespace zrt::net {
+
+// How a wait ends that its object's close, with this result, has left unfulfilled.
+constexpr zfuturestate stateAfterClose(znetresult result) {
+  if (result == ZNET_RESULT_OK) return ZFUTURE_CLOSED;
+  return result == ZNET_RESULT_CANCELLED ? ZFUTURE_CANCELLED : ZFUTURE_FAILED;
+}
+
+// Without a value. `error` is for FAILED.
+inline void settlePromise(zpromise* promise, zfuturestate state, const zerror* error) {
+  if (state == ZFUTURE_FAILED) {
+    zrtPromiseReject(promise, error);
+  } else if (state == ZFUTURE_CANCELLED) {
+    zrtPromiseCancel(promise);
+  } else if (state == ZFUTURE_CLOSED) {
+    zrtPromiseClose(promise);
+  } else {
+    zrtPromiseResolve(promise, nullptr);
+  }
+}
 
 template <class Wish>
 class WaitList {
@@ -24,10 +44,10 @@ class WaitList {
   };
 
   // A waiter that is not on the list yet, and its future.
-  Owned<Waiter> prepare(const Wish& wish, async::FuturePtr* future) {
+  Owned<Waiter> prepare(Wish wish, async::FuturePtr* future) {
     async::FuturePair pair;
     if (!pair.create()) return nullptr;
-    Owned<Waiter> waiter(new (onHeap()) Waiter{this, wish, std::move(pair.promise)});
+    Owned<Waiter> waiter(new (onHeap()) Waiter{this, std::move(wish), std::move(pair.promise)});
     if (!waiter) return nullptr;
     waiter->watch.reset(
         zrtCancelWatch(async::producerToken(waiter->promise.get()), cancel, waiter.get()));
@@ -37,6 +57,17 @@ class WaitList {
   }
 
   size_t size() const { return size_; }
+
+  // The oldest waiter for whose wish `decide` gives a state other than PENDING, and that state.
+  // It is asked with the mutex held.
+  template <class Decide>
+  std::pair<Owned<Waiter>, zfuturestate> takeDecided(Decide&& decide) {
+    zfuturestate state = ZFUTURE_PENDING;
+    Lock lock(mutex);
+    Waiter* waiter =
+        find([&](const Wish& wish) { return (state = decide(wish)) != ZFUTURE_PENDING; });
+    return {take(waiter), state};
+  }
 
   // The rest needs this held. The object may guard more with it.
   mutable Mutex mutex;
@@ -53,6 +84,12 @@ class WaitList {
       if (matches(waiter->wish)) return waiter;
     }
     return nullptr;
+  }
+  template <class Matches>
+  size_t count(Matches&& matches) const {
+    size_t total = 0;
+    for (Waiter* waiter : waiters_) total += matches(waiter->wish);
+    return total;
   }
   Waiter* oldest() const { return waiters_.front(); }
 

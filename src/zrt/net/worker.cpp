@@ -66,6 +66,7 @@ bool znetworker::join() {
 bool znetworker::release() {
   port_.reset();
   timers_ = {};
+  scratch_ = {};
   nodes_.reset(0);
   if (!zrtNetBufPoolDestroy(pool_)) return false;
   pool_ = nullptr;

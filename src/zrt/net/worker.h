@@ -47,6 +47,8 @@ struct znetworker {
   // Only on the worker's thread.
   zrt::net::Proactor& proactor() { return port_->proactor; }
   znetbufpool* pool() { return pool_; }
+  // Memory to read into, good until the next call. Null with an error.
+  uint8* scratch(size_t size) { return scratch_.reserve(size) ? scratch_.data() : nullptr; }
 
   // From any thread: runs the procedure once on the worker, after earlier embedded posts. The node
   // is not posted again until then. False, without an error, only when the engine is stopping.
@@ -116,6 +118,7 @@ struct znetworker {
   zthread* thread_ = nullptr;
   zrt::Owned<znetport> port_;
   znetbufpool* pool_ = nullptr;
+  zrt::Vector<uint8> scratch_;
   zrt::net::TimerHeap timers_;
   zdeadline earliestAllowed_ = 0;  // For new timers, while others fire.
   bool refusesPosts_ = false;      // Even its own, at the end of the drain.

@@ -32,11 +32,6 @@ struct AcceptSlot {
 
 struct AnyStream {};
 
-void resolve(zpromise* promise, znetstream* stream) {
-  auto drop = [](ptr value, ptr) { static_cast<znetstream*>(value)->release(); };
-  zrtPromiseResolveOwned(promise, stream, drop, nullptr);
-}
-
 }  // namespace
 
 struct znetlistener final : WorkerObject, StreamSponsor {
@@ -231,7 +226,7 @@ bool znetlistener::offer(znetstream* stream) {
       peakQueued_ = std::max<uint32>(peakQueued_, queued_);
     }
   }
-  if (waiter) resolve(waiter->promise.get(), stream);
+  if (waiter) resolveWith<zrtNetStreamDestroy>(waiter->promise.get(), stream);
   return true;
 }
 
@@ -260,7 +255,7 @@ zfuture* znetlistener::pullAsync() {
   if (!waiter) return nullptr;
   znetstream* stream = nullptr;
   if (Lock lock(waits_.mutex); isOpen() && !(stream = dequeue())) waits_.add(std::move(waiter));
-  if (stream) resolve(waiter->promise.get(), stream);
+  if (stream) resolveWith<zrtNetStreamDestroy>(waiter->promise.get(), stream);
   return future.release();
 }
 

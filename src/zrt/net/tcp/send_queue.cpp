@@ -10,17 +10,9 @@ constexpr size_t kMaxSpans = 64;
 }  // namespace
 
 bool SendQueue::charge(size_t size, size_t limit) {
-  size_t before = queued_;
-  do {
-    if (size > limit || before > limit - size) {
-      refusals_++;
-      return false;
-    }
-  } while (!queued_.compare_exchange_weak(before, before + size));
-  size_t peak = peak_;
-  while (peak < before + size && !peak_.compare_exchange_weak(peak, before + size)) {
-  }
-  return true;
+  if (budget_.tryCharge(size, limit)) return true;
+  refusals_++;
+  return false;
 }
 
 bool SendQueue::hand(znetbuf* blocks) {

@@ -9,6 +9,7 @@
 #include <atomic>
 
 #include "zrt/core/lock.h"
+#include "zrt/net/budget.h"
 #include "zrt/net/socket.h"
 #include "zrt/net/worker_object.h"
 
@@ -18,15 +19,15 @@ class SendQueue {
  public:
   // ---- Any thread ----
 
-  size_t queued() const { return queued_; }
-  size_t peak() const { return peak_; }
+  size_t queued() const { return budget_.used(); }
+  size_t peak() const { return budget_.peak(); }
   uint64 sent() const { return sent_; }
   uint64 writes() const { return writes_; }
   uint64 refusals() const { return refusals_; }
 
   // False when the bytes would take the queue past `limit`.
   [[nodiscard]] bool charge(size_t size, size_t limit = SIZE_MAX);
-  void refund(size_t size) { queued_ -= size; }
+  void refund(size_t size) { budget_.refund(size); }
   // Moves the blocks to the inbox, unless that is sealed.
   [[nodiscard]] bool hand(znetbuf* blocks);
 
@@ -55,7 +56,7 @@ class SendQueue {
   Outcome offer(Socket& socket) const;
 
   znetbuf chain_ = {};
-  std::atomic<size_t> queued_ = 0, peak_ = 0;
+  Budget budget_;
   Published<uint64> sent_, writes_;
   std::atomic<uint64> refusals_ = 0;
 

@@ -16,14 +16,6 @@ constexpr zneterror kWaitCodes[] = {ZNET_ERROR_STREAM_CONNECT, ZNET_ERROR_STREAM
                                     ZNET_ERROR_STREAM_WRITE, ZNET_ERROR_STREAM_WRITE,
                                     ZNET_ERROR_STREAM_CLOSE};
 
-// Blocks on a future of the stream, which is null if making it has failed.
-bool await(const async::FuturePtr& future, znetstream* stream, zdeadline deadline, zcancel* cancel,
-           Call call, cstr message) {
-  zfutureresult result;
-  return future &&
-         zrtNetFutureWait(future.get(), stream->worker(), deadline, cancel, call, message, &result);
-}
-
 }  // namespace
 
 zfuture* znetstream::wait(const StreamWish& wish) {
@@ -76,39 +68,21 @@ zfuturestate znetstream::decide(const StreamWish& wish) const {
       break;
   }
   if (holds) return ZFUTURE_RESOLVED;
-  if (!over) return ZFUTURE_PENDING;
-  if (result_ == ZNET_RESULT_OK) return ZFUTURE_CLOSED;
-  return result_ == ZNET_RESULT_CANCELLED ? ZFUTURE_CANCELLED : ZFUTURE_FAILED;
+  return over ? stateAfterClose(result_) : ZFUTURE_PENDING;
 }
 
 // Completes the oldest wait that is decided, if there is one.
 bool znetstream::settleOne() {
-  zfuturestate state = ZFUTURE_PENDING;
-  auto isDecided = [&](const StreamWish& wish) {
-    return (state = decide(wish)) != ZFUTURE_PENDING;
-  };
-  Owned<Waits::Waiter> waiter;
-  {
-    Lock lock(waits_.mutex);
-    waiter = waits_.take(waits_.find(isDecided));
-  }
+  auto [waiter, state] = waits_.takeDecided([&](const StreamWish& wish) { return decide(wish); });
   if (waiter) settle(*waiter, state);
   return waiter != nullptr;
 }
 
 void znetstream::settle(const Waits::Waiter& waiter, zfuturestate state) {
-  zpromise* promise = waiter.promise.get();
-  if (state == ZFUTURE_FAILED) {
-    zrtPromiseReject(promise, error_.get());
-  } else if (state == ZFUTURE_CANCELLED) {
-    zrtPromiseCancel(promise);
-  } else if (state == ZFUTURE_CLOSED) {
-    zrtPromiseClose(promise);
-  } else if (waiter.wish.take) {
-    deliver(promise, waiter.wish.take);
-  } else {
-    zrtPromiseResolve(promise, nullptr);
+  if (state == ZFUTURE_RESOLVED && waiter.wish.take) {
+    return deliver(waiter.promise.get(), waiter.wish.take);
   }
+  settlePromise(waiter.promise.get(), state, error_.get());
 }
 
 void znetstream::deliver(zpromise* promise, size_t most) {
@@ -118,8 +92,7 @@ void znetstream::deliver(zpromise* promise, size_t most) {
     return;
   }
   consume(zrtNetBufPeek(&input_, 0, received->data(), received->size));
-  auto drop = [](ptr value, ptr) { zrtNetBytesDestroy(static_cast<znetbytes*>(value)); };
-  zrtPromiseResolveOwned(promise, received, drop, nullptr);
+  resolveWith<zrtNetBytesDestroy>(promise, received);
 }
 
 zfuture* zrtNetStreamWaitAsync(znetstream* stream, znetstreamwait kind) {
