@@ -1,7 +1,7 @@
 #include "server/process/assembly.h"
 
 #include "server/config/server_class.h"
-#include "server/protocol/http_service.h"
+#include "server/protocol/http/service.h"
 
 namespace cvn {
 namespace {

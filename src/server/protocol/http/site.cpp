@@ -1,4 +1,4 @@
-#include "server/protocol/site.h"
+#include "server/protocol/http/site.h"
 
 #include <cstdlib>
 

@@ -1,4 +1,4 @@
-#include "server/protocol/http_request.h"
+#include "server/protocol/http/request.h"
 
 #include "zrt/http1_net.h"
 

@@ -1,4 +1,4 @@
-#include "server/protocol/response.h"
+#include "server/protocol/http/response.h"
 
 #include <charconv>
 

@@ -10,8 +10,8 @@
 #pragma once
 
 #include "server/protocol/connection.h"
-#include "server/protocol/http_service.h"
-#include "server/protocol/static_files.h"
+#include "server/protocol/http/service.h"
+#include "server/protocol/http/static_files.h"
 
 namespace cvn {
 

@@ -3,9 +3,9 @@
 
 #include "server/generation/generation.h"
 #include "server/generation/service.h"
-#include "server/protocol/http_request.h"
-#include "server/protocol/secret_files.h"
-#include "server/protocol/site.h"
+#include "server/protocol/http/request.h"
+#include "server/protocol/http/secret_files.h"
+#include "server/protocol/http/site.h"
 #include "server/protocol/virtual_hosts.h"
 
 namespace cvn {

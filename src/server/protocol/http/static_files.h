@@ -1,9 +1,9 @@
 // Answering one request from a site's files: those on disk first, then those in the app pack.
 #pragma once
 
-#include "server/protocol/response.h"
-#include "server/protocol/secret_files.h"
-#include "server/protocol/site.h"
+#include "server/protocol/http/response.h"
+#include "server/protocol/http/secret_files.h"
+#include "server/protocol/http/site.h"
 
 namespace cvn {
 

@@ -1,7 +1,7 @@
-#include "server/protocol/http_service.h"
+#include "server/protocol/http/service.h"
 
 #include "server/config/fields.h"
-#include "server/protocol/http_connection.h"
+#include "server/protocol/http/connection.h"
 
 namespace cvn {
 namespace {

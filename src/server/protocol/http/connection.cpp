@@ -1,4 +1,4 @@
-#include "server/protocol/http_connection.h"
+#include "server/protocol/http/connection.h"
 
 #include "zrt/http_expect.h"
 

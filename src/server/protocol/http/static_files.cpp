@@ -1,4 +1,4 @@
-#include "server/protocol/static_files.h"
+#include "server/protocol/http/static_files.h"
 
 #include <cstring>
 

@@ -1,4 +1,4 @@
-#include "server/protocol/secret_files.h"
+#include "server/protocol/http/secret_files.h"
 
 #include "platform/crash_report.h"
 #include "platform/system_error.h"
