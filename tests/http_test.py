@@ -35,6 +35,14 @@ class Http(ServerTest):
         client = self.start(devfile=PROBE).connect().send(b"".join(wire for wire, _ in exchanges))
         self.assertEqual([client.read().body for _ in exchanges], [body for _, body in exchanges])
 
+    def test_addresses_are_taken_as_browsers_send_them(self):
+        self.write("www/index.html", "index")
+        self.write("www/[a|b]^", "odd")
+        client = self.start().connect()
+        for target in ["/?a[]=1", "/?q=a|b", "/?100%", '/?{"a":`<\\>^`}', "http://test/?[%zz]"]:
+            self.assertEqual(client.get(target).body, b"index", target)
+        self.assertEqual(client.get("/[a|b]^").body, b"odd")
+
     def test_a_trickled_request_is_the_same_request(self):
         client = self.start(devfile=PROBE).connect()
         for byte in request("/all", "PUT", CHUNKED) + chunks(b"hello", 2) + post("/all", b"again"):
@@ -72,6 +80,7 @@ class Http(ServerTest):
             (request("/", fields=host * 2), 400),
             (request("/", fields="Host: a b\r\n"), 400),
             (request("/%zz"), 400),
+            (request("/a{b}"), 400),
             (request("/", fields=CHUNKED + "Content-Length: 1\r\n"), 400),
             (request("/", fields=CHUNKED) + b"5\r\nhelloXX", 400),
             (request("/", fields=host + "Transfer-Encoding: gzip, chunked\r\n"), 501),

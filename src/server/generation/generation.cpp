@@ -35,12 +35,13 @@ void Generation::publish() {
   for (CVN_HostInfo& host : hostsOf(server)) {
     host.State = host.Enabled ? server.State : CVN_RUN_STOPPED;
   }
-  if (service_) service_->slot->handTo(this);
+  if (slot) slot->handTo(this);
   timers.open();
 }
 
 void Generation::retire() {
   if (retired_.exchange(true)) return;
+  slot.reset();
   timers.close();
   endUse(this);
 }

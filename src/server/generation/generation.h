@@ -13,6 +13,7 @@
 
 #include "server/config/config.h"
 #include "server/generation/timers.h"
+#include "server/listener/slot.h"
 #include "zrt/core/linked_list.h"
 
 namespace cvn {
@@ -36,7 +37,7 @@ class Generation {
 
   // Under the topology lock: from here on it gets connections, and its timers fire.
   void publish();
-  // Its service has stopped listening. Calls after the first do nothing.
+  // Also closes its slot, if it still has one. Calls after the first do nothing.
   void retire();
   // Whether the last use is gone and every ServiceUnit has returned.
   bool finalized() const { return finalized_; }
@@ -49,6 +50,8 @@ class Generation {
   CVN_ServerInfo& server;
   const ConfigRef config;
   Timers timers;
+  // For the thread that publishes and retires. A successor that listens at the same place takes it.
+  SlotPtr slot;
 
   ~Generation();
 

@@ -1,7 +1,8 @@
 // What a class of server keeps for one generation. It is built before the generation is published,
-// is only read from then on, and goes with the generation.
+// is only read from then on, and goes with the generation. Listening is none of its business.
 #pragma once
 
+#include "server/config/problem.h"
 #include "server/listener/slot.h"
 
 namespace cvn {
@@ -10,11 +11,15 @@ class Service {
  public:
   virtual ~Service() = default;
 
-  // On the stream's worker. True takes over the stream's reference.
-  virtual bool accept(znetstream* stream, Use use) = 0;
+  // Reads the server's settings. The hosts have their scripts, but those may not be initialised.
+  [[nodiscard]] virtual bool prepare(Generation& generation, Problem& problem) = 0;
+  // What follows the addresses on the console.
+  virtual cstr remarks() const { return ""; }
 
-  // Dropping it stops the listening. A successor that listens at the same place takes it instead.
-  SlotPtr slot;
+  // Makes a Connection of it, on the transport's worker. False refuses it.
+  virtual bool accept(Arrival arrival) = 0;
+
+  size_t idleTimeout = 0;  // Of its connections, in milliseconds; 0 for none.
 };
 
 }  // namespace cvn

@@ -3,12 +3,29 @@
 #include "server/generation/generation.h"
 #include "server/generation/registry.h"
 #include "server/generation/service.h"
+#include "zrt/net/tcp/listener.h"
 
 namespace cvn {
+namespace {
 
 using namespace zrt;
 
-SlotPtr ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& address) {
+ListenerSlot& slotOf(ptr data) { return *static_cast<ListenerSlot*>(data); }
+
+bool acceptPlain(znetlistener*, znetstream* stream, ptr slot) {
+  if (!slotOf(slot).deliver(Transport::overTcp(stream))) return false;
+  zrtNetStreamDestroy(stream);
+  return true;
+}
+
+}  // namespace
+
+SlotRef ListenerSlot::retain() {
+  references_.retain();
+  return SlotRef(this);
+}
+
+bool ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& address) {
   znetlistenconfig config;
   zrtNetListenConfigInit(&config);
   config.Address = address;
@@ -18,15 +35,11 @@ SlotPtr ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& addre
   config.ReuseAddress = true;
   config.ExclusiveAddress = false;
 
-  constexpr znetlistenerevents kEvents = {
-      .Accept = [](znetlistener*, znetstream* stream,
-                   ptr slot) { return static_cast<ListenerSlot*>(slot)->accept(stream); },
-      .Close = [](znetlistener*, ptr slot) { static_cast<ListenerSlot*>(slot)->release(); }};
-  Owned<ListenerSlot> slot(new (onHeap()) ListenerSlot);
-  if (slot) {
-    slot->listener_.reset(zrtNetListen(server.Engine, &config, &kEvents, nullptr, slot.get()));
-  }
-  return SlotPtr(slot && slot->listener_ ? slot.release() : nullptr);
+  const znetlistenerevents events = {
+      .Accept = acceptPlain, .Close = [](znetlistener*, ptr slot) { releaseSlot(&slotOf(slot)); }};
+  listener_.reset(net::listenLater(server.Engine, &config, &events, nullptr, this));
+  if (listener_) references_.retain();
+  return listener_ != nullptr;
 }
 
 uint16 ListenerSlot::port() const {
@@ -35,18 +48,25 @@ uint16 ListenerSlot::port() const {
   return address.Port;
 }
 
-bool ListenerSlot::accept(znetstream* stream) {
-  Use use;
-  {
-    Lock lock(registry::mutex());
-    if (generation_) use = generation_->use();
-  }
-  Service* service = use ? use->service() : nullptr;
-  return service && service->accept(stream, std::move(use));
+void ListenerSlot::handTo(Generation* generation) {
+  if (!generation_.exchange(generation) && generation) net::startAccepting(listener_.get());
 }
 
-void ListenerSlot::release() {
-  if (references_.release()) destroy(this);
+Use ListenerSlot::use() {
+  Lock lock(registry::mutex());
+  Generation* generation = generation_;
+  return generation ? generation->use() : nullptr;
+}
+
+bool ListenerSlot::deliver(Owned<Transport> transport) {
+  Use current = transport ? use() : nullptr;
+  if (!current) return false;
+  Service& service = *current->service();
+  return service.accept({std::move(transport), std::move(current), retain()});
+}
+
+void releaseSlot(ListenerSlot* slot) {
+  if (slot->references_.release()) destroy(slot);
 }
 
 void closeSlot(ListenerSlot* slot) {
@@ -54,8 +74,8 @@ void closeSlot(ListenerSlot* slot) {
     Lock lock(registry::mutex());
     slot->handTo(nullptr);
   }
-  zrtNetListenerClose(slot->listener_.get());
-  slot->release();
+  if (slot->listener_) zrtNetListenerClose(slot->listener_.get());
+  releaseSlot(slot);
 }
 
 }  // namespace cvn

@@ -1,20 +1,30 @@
-// A listener slot stands between a listening socket and the generation that serves it.
+// A listener slot stands between a server's listening sockets and the generation that serves them.
 //
-// The listener knows only its slot, and each connection asks the slot whose it is. So a socket can
-// pass from one generation to the next without closing, and no waiting client is lost.
+// The listeners know only their slot, and each connection asks the slot whose it is. So the sockets
+// can pass from one generation to the next without closing, and no waiting client is lost.
 #pragma once
 
-#include "cvnbase.h"
+#include <atomic>
+
 #include "server/generation/holders.h"
-#include "zrt/core/ownership.h"
-#include "zrt/tcp.h"
+#include "server/listener/transport.h"
 
 namespace cvn {
 
 class ListenerSlot;
-// Stops the listening. The slot itself lasts until its listener has closed.
 void closeSlot(ListenerSlot* slot);
+void releaseSlot(ListenerSlot* slot);
+// Dropping this one stops the listening.
 using SlotPtr = zrt::Handle<ListenerSlot, closeSlot>;
+// Keeps only the record.
+using SlotRef = zrt::Handle<ListenerSlot, releaseSlot>;
+
+// A new connection, the generation that is to serve it, and the slot that it came through.
+struct Arrival {
+  zrt::Owned<Transport> transport;
+  Use use;
+  SlotRef slot;
+};
 
 inline size_t receiveLimit(const CVN_ServerInfo& server) {
   return server.RecvLimit ? server.RecvLimit : 1 << 20;
@@ -22,27 +32,36 @@ inline size_t receiveLimit(const CVN_ServerInfo& server) {
 
 class ListenerSlot {
  public:
-  // Binds and listens with the server's settings, or sets the current error. Connections are
-  // refused until the slot is handed to a generation.
-  static SlotPtr listen(const CVN_ServerInfo& server, const znetaddr& address);
+  static SlotPtr create() { return SlotPtr(new (zrt::onHeap()) ListenerSlot); }
+  SlotRef retain();
+
+  // Binds and listens with the server's settings, or sets the current error. Clients wait in the
+  // backlog until the slot is first handed to a generation.
+  [[nodiscard]] bool listen(const CVN_ServerInfo& server, const znetaddr& address);
 
   uint16 port() const;
-  // False once the listener has failed.
+  // False once a listener has failed.
   bool intact() const { return zrtNetListenerState(listener_.get()) == ZNET_LISTENER_OPEN; }
 
-  // Under the topology lock. The generation must not be retired while the slot is its own;
-  // connections that it has by then stay with it.
-  void handTo(Generation* generation) { generation_ = generation; }
+  // Under the topology lock. The generation, which may be null, must not be retired while the slot
+  // is its own; connections that it has by then stay with it.
+  void handTo(Generation* generation);
+
+  // ---- From any thread ----
+
+  bool isServedBy(const Generation* generation) const { return generation_ == generation; }
+  // Of the generation that serves it now, or null.
+  Use use();
+  // Gives a connection to that generation, on the transport's worker. False if it was not taken.
+  bool deliver(zrt::Owned<Transport> transport);
 
  private:
   friend void closeSlot(ListenerSlot*);
-
-  bool accept(znetstream* stream);
-  void release();
+  friend void releaseSlot(ListenerSlot*);
 
   zrt::Handle<znetlistener, zrtNetListenerDestroy> listener_;
-  Generation* generation_ = nullptr;
-  zrt::RefCount references_{2};  // The owner's and the listener's.
+  std::atomic<Generation*> generation_;
+  zrt::RefCount references_;  // The owner's, each listener's and each connection's.
 };
 
 }  // namespace cvn

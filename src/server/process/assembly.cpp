@@ -1,38 +1,11 @@
 #include "server/process/assembly.h"
 
 #include "server/config/server_class.h"
-#include "server/protocol/http/service.h"
+#include "server/protocol/assembly.h"
+#include "server/protocol/virtual_hosts.h"
 
 namespace cvn {
 namespace {
-
-bool assembleCustom(Generation& generation, Problem&) {
-  std::printf("[cvn] server '%s' custom ready (manual assembly)\n", generation.server.Name);
-  return true;
-}
-
-struct Assembler {
-  std::string_view className;
-  bool (*assemble)(Generation&, Problem&);
-};
-
-constexpr Assembler kAssemblers[] = {
-    {"http", HttpService::assemble},
-    {"app", HttpService::assemble},
-    {"custom", assembleCustom},
-};
-
-bool assembleService(Generation& generation, const ServerClass& kind, Problem& problem) {
-  const CVN_ServerInfo& server = generation.server;
-  if (server.TLS && kind.transport != ServerClass::kOwn) {
-    return problem.set("server '%s' asks for tls, which this version does not have", server.Name);
-  }
-  for (const Assembler& each : kAssemblers) {
-    if (each.className == kind.name) return each.assemble(generation, problem);
-  }
-  return problem.set("server '%s' is of class %s, which this version does not have", server.Name,
-                     server.Class);
-}
 
 bool startScript(CVN_HostInfo& host, const ServerClass& kind) {
   if (!host.Enabled || (!hasScript(host) && kind.servesFiles)) return true;
@@ -77,7 +50,11 @@ bool assemble(Generation& generation) {
   }
   std::span<CVN_HostInfo> hosts = hostsOf(server);
   if (!startScripts(kind.routesHosts ? hosts : hosts.first(1), kind)) return false;
-  if (assembleService(generation, kind, problem)) return true;
+  if (kind.transport == ServerClass::kOwn) {
+    std::printf("[cvn] server '%s' custom ready (manual assembly)\n", server.Name);
+    return true;
+  }
+  if (assembleService(generation, Sockets::kBind, problem)) return true;
   std::printf("[cvn] %s\n", problem.text());
   return false;
 }

@@ -7,7 +7,6 @@
 #include "server/config/server_class.h"
 #include "server/generation/reaper.h"
 #include "server/generation/registry.h"
-#include "server/generation/service.h"
 #include "server/process/assembly.h"
 #include "server/protocol/connection.h"
 
@@ -89,7 +88,7 @@ class Process {
   bool publishAll() {
     Lock lock(registry::mutex());
     for (const GenerationRef& generation : generations_) {
-      if (Service* service = generation->service(); service && !service->slot->intact()) {
+      if (generation->slot && !generation->slot->intact()) {
         std::printf("[cvn] server '%s' initial listener activation precheck failed\n",
                     generation->server.Name);
         return false;
@@ -100,10 +99,8 @@ class Process {
   }
 
   void stopServers() {
-    for (const GenerationRef& generation : generations_) {
-      if (Service* service = generation->service()) service->slot.reset();
-    }
-    Connection::closeAll(engine_);
+    for (const GenerationRef& generation : generations_) generation->slot.reset();
+    Connection::dismissAll(engine_);
     for (const GenerationRef& generation : generations_) {
       if (!isCustom(generation)) continue;
       generation->retire();

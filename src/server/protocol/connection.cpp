@@ -2,6 +2,9 @@
 
 #include <algorithm>
 
+#include "platform/socket.h"
+#include "server/generation/service.h"
+
 namespace cvn {
 
 using namespace zrt;
@@ -36,20 +39,21 @@ struct Connection::Roster {
     for (Connection* each : connections) {
       if (!each->idleTimeout_) continue;
       shortest = std::min(shortest, each->idleTimeout_);
-      uint64 sent = each->stream_->sentBytes();
-      if (std::exchange(each->sentBySweep_, sent) != sent) each->lastActive_ = now;
+      if (each->madeProgress()) each->lastActive_ = now;
       if (each->lastActive_ < sweepDue &&
           (sweepDue - each->lastActive_) / 1000 > each->idleTimeout_) {
-        zrtNetStreamClose(each->stream_.get());
+        each->dismiss();
       }
     }
     if (shortest != UINT64_MAX) planSweep(shortest);
   }
 
-  template <bool (*end)(znetstream*)>
-  static void endAll(znetengine* engine) {
+  // `Visit` is a lambda without captures.
+  template <class Visit>
+  static void visitAll(znetengine* engine, Visit) {
     auto task = [](znetworker*, ptr) {
-      for (Connection* each : ofThisWorker().connections) end(each->stream_.get());
+      IsolateError isolated;
+      for (Connection* each : ofThisWorker().connections) Visit()(*each);
     };
     for (uint32 worker = 0; worker < zrtNetEngineWorkerCount(engine); ++worker) {
       while (!zrtNetEnginePost(engine, worker, task, nullptr)) zrtSleep(1);  // Its queue is full.
@@ -61,19 +65,57 @@ struct Connection::Roster {
   zdeadline sweepDue = 0;
 };
 
-Connection::Connection(znetstream* stream, Use use, uint64 idleTimeout)
-    : use_(std::move(use)), stream_(stream), idleTimeout_(idleTimeout) {
-  stream->keeper = this;
-  Roster& roster = Roster::ofThisWorker();
-  roster.connections.pushBack(this);
-  noteActivity();
-  if (idleTimeout) roster.planSweep(idleTimeout);
+Connection::Connection(Arrival arrival)
+    : use_(std::move(arrival.use)),
+      slot_(std::move(arrival.slot)),
+      transport_(std::move(arrival.transport)) {
+  Roster::ofThisWorker().connections.pushBack(this);
+  transport_->attach(*this);
+  setIdleTimeout(use_->service()->idleTimeout);
 }
 
 Connection::~Connection() { Roster::ofThisWorker().connections.remove(this); }
 
-void Connection::closeAll(znetengine* engine) { Roster::endAll<zrtNetStreamClose>(engine); }
+void Connection::moveOn() {
+  Use next = slot_->use();
+  if (!next) return;
+  use_ = std::move(next);
+  setIdleTimeout(use_->service()->idleTimeout);
+}
 
-void Connection::abortAll(znetengine* engine) { Roster::endAll<zrtNetStreamAbort>(engine); }
+// The time that it has been idle under an earlier limit still counts.
+void Connection::setIdleTimeout(uint64 milliseconds) {
+  if (milliseconds && !idleTimeout_) lastActive_ = zrtClock();
+  idleTimeout_ = milliseconds;
+  if (milliseconds) Roster::ofThisWorker().planSweep(milliseconds);
+}
+
+// Output counts when the peer has it: the system holds megabytes for a slow reader, and takes
+// nothing more for seconds on end.
+bool Connection::madeProgress() {
+  const znetstream& wire = transport_->wire();
+  uint64 received = wire.stats().ReceivedBytes, delivered = wire.sentBytes();
+  if (delivered != delivered_ && wire.socket()) {
+    delivered -= platform::undeliveredBytes(wire.socket()->descriptor.get());
+  }
+  bool moved = received != received_ || delivered != delivered_;
+  received_ = received;
+  delivered_ = delivered;
+  return moved;
+}
+
+void Connection::dismissAll(znetengine* engine) {
+  Roster::visitAll(engine, [](Connection& each) { each.dismiss(); });
+}
+
+void Connection::abortAll(znetengine* engine) {
+  Roster::visitAll(engine, [](Connection& each) { each.transport_->abort(); });
+}
+
+void Connection::announceReload(znetengine* engine) {
+  Roster::visitAll(engine, [](Connection& each) {
+    if (each.outdated()) each.onOutdated();
+  });
+}
 
 }  // namespace cvn

@@ -1,48 +1,62 @@
-// What the connections of all classes share: a place in their worker's roster, and the idle limit.
+// What the connections of all classes share: a transport, a use of their generation, a place in
+// their worker's roster, and the idle limit.
 //
 // Each worker keeps the roster of its own connections, whatever their server and generation, and
-// only that worker touches it. So it needs no lock, and neither the idle sweep nor a shut-down can
-// come between a script and its response.
+// only that worker touches it. So it needs no lock, and neither the idle sweep nor a reload nor a
+// shut-down can come between a script and its response.
 #pragma once
 
-#include "server/generation/holders.h"
+#include "server/generation/generation.h"
 #include "zrt/core/linked_list.h"
-#include "zrt/net/tcp/stream.h"
 
 namespace cvn {
 
-class Connection : public zrt::net::StreamKeeper {
+class Connection : public Transport::Receiver {
  public:
-  // Has every worker close its connections once what they have queued is sent, or reset them.
-  static void closeAll(znetengine* engine);
+  // Each has every worker go through its connections soon.
+  static void dismissAll(znetengine* engine);
   static void abortAll(znetengine* engine);
+  // After slots have been handed on or closed.
+  static void announceReload(znetengine* engine);
 
   virtual ~Connection();
 
  protected:
-  // On the stream's worker. It takes over the stream's reference, and deletes itself when the
-  // stream has closed. With an `idleTimeout` it is closed after so many milliseconds in which no
-  // byte moved.
-  Connection(znetstream* stream, Use use, uint64 idleTimeout);
+  // On the transport's worker. It deletes itself when the stream has closed, and is dismissed after
+  // its service's idleTimeout without a byte moving in either direction.
+  explicit Connection(Arrival arrival);
 
-  znetstream& stream() const { return *stream_; }
+  void onInputEnd() override { transport_->close(); }
+  // It has been idle for too long, or the process stops. May be called again.
+  virtual void dismiss() { transport_->close(); }
+  // A reload has left it outdated(). May be called again.
+  virtual void onOutdated() {}
 
-  void noteActivity() {
-    if (idleTimeout_) lastActive_ = zrtClock();
-  }
-  void ignoreIdleness() { idleTimeout_ = 0; }
+  Transport& transport() const { return *transport_; }
+  Generation& generation() const { return *use_; }
+
+  // Whether new connections no longer go to its generation.
+  bool outdated() const { return !slot_->isServedBy(use_.get()); }
+  // Whether they go to none at all, because its server has moved or is gone.
+  bool stranded() const { return slot_->isServedBy(nullptr); }
+  // Changes to the generation that they go to, if there is one. That is of the same class.
+  void moveOn();
+
+  // 0 for none.
+  void setIdleTimeout(uint64 milliseconds);
 
  private:
   struct Roster;
 
   void streamClosed() override { zrt::destroy(this); }
+  bool madeProgress();
 
   Use use_;
-  zrt::net::StreamPtr stream_;
+  SlotRef slot_;
+  zrt::Owned<Transport> transport_;
   zrt::Link<Connection> link_;
-  uint64 idleTimeout_;
-  uint64 lastActive_ = 0;
-  uint64 sentBySweep_ = 0;
+  uint64 idleTimeout_ = 0, lastActive_ = 0;
+  uint64 received_ = 0, delivered_ = 0;  // As of the last sweep.
 };
 
 }  // namespace cvn

@@ -1,6 +1,7 @@
 #include "server/protocol/virtual_hosts.h"
 
 #include "zrt/http/list.h"
+#include "zrt/http/target.h"
 
 namespace cvn {
 
@@ -45,25 +46,28 @@ const VirtualHosts::Alias* VirtualHosts::find(std::string_view name) const {
   return nullptr;
 }
 
-VirtualHosts::Route VirtualHosts::route(const zhttp1head& head, bool hostFieldRequired,
-                                        zhttptarget& target) const {
-  constexpr Route kBad{ZHTTP_STATUS_BAD_REQUEST};
+Verdict VirtualHosts::route(const zhttp1head& head, bool hostFieldRequired,
+                                        zhttptarget& target, uint32& host) const {
+  host = 0;
   const zhttpfield* field;
   zhttpauthority authority{};
   if (zrtHttpFieldGetUnique(head.Fields, head.FieldCount, strView("Host"), &field) ==
           ZHTTP_NEXT_ERROR ||
       (field ? !zrtHttpHostParse(field->Value, &authority) : hostFieldRequired) ||
-      !zrtHttpTargetParse(head.Method, head.Target, &target)) {
-    return kBad;
+      !http::parseBrowserTarget(head, target)) {
+    return ZHTTP_STATUS_BAD_REQUEST;
   }
   bool targetNamesHost =
       target.Form == ZHTTP_TARGET_ABSOLUTE || target.Form == ZHTTP_TARGET_AUTHORITY;
   if (field || targetNamesHost) {
     std::string_view name = asText(targetNamesHost ? target.Host.Host : authority.Host);
-    if (name.empty()) return kBad;
-    if (const Alias* alias = find(name)) return {0, alias->host};
+    if (name.empty()) return ZHTTP_STATUS_BAD_REQUEST;
+    if (const Alias* alias = find(name)) {
+host = alias->host;
+return Verdict::pass();
+}
   }
-  return hasDefault_ ? Route{0} : Route{ZHTTP_STATUS_NOT_FOUND};
+  return hasDefault_ ? Verdict::pass() : ZHTTP_STATUS_NOT_FOUND;
 }
 
 }  // namespace cvn

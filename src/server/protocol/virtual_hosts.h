@@ -2,23 +2,18 @@
 #pragma once
 
 #include "server/config/config.h"
-#include "zrt/http1.h"
+#include "server/protocol/verdict.h"
 
 namespace cvn {
 
 class VirtualHosts {
  public:
-  // `status` is 0 with a host, 400 for a request that names none properly, 404 if there is none.
-  struct Route {
-    uint16 status;
-    uint32 host = 0;
-  };
-
   // Collects the aliases of the enabled hosts, borrowing the records' texts.
   bool build(CVN_ServerInfo& server, Problem& problem);
 
-  // Also parses the request's target. Ports play no part.
-  Route route(const zhttp1head& head, bool hostFieldRequired, zhttptarget& target) const;
+  // Finds the host, where ports play no part, and parses the target. Refuses with 400 a request that
+  // names no host properly, and with 404 one that no host takes; `host` is 0 then.
+  Verdict route(const zhttp1head& head, bool hostFieldRequired, zhttptarget& target, uint32& host) const;
 
  private:
   struct Alias {

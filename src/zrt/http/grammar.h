@@ -21,6 +21,7 @@ enum CharClass : uint8 {
   kPath = 16,
   kQuery = 32,
   kTarget = 64,  // What a request line allows in a target of any form.
+  kBrowserPath = 128,
 };
 
 inline constexpr std::array<uint8, 256> kCharClasses = [] {
@@ -35,6 +36,7 @@ inline constexpr std::array<uint8, 256> kCharClasses = [] {
     if (value && !among("\t #")) classes[c] |= kTarget;
     if (regName) classes[c] |= kRegName;
     if (regName || among(":@/")) classes[c] |= kPath;
+    if (regName || among(":@/[]|^")) classes[c] |= kBrowserPath;
     if (regName || among(":@/?")) classes[c] |= kQuery;
   }
   return classes;

@@ -1,6 +1,8 @@
 // Hosts, authorities and request targets (RFC 3986, RFC 9112 section 3.2).
 //
 // The host grammar reads through an Unescaper, so that a quoted parameter is checked in place.
+#include "zrt/http/target.h"
+
 #include <charconv>
 
 #include "zrt/http/parameter.h"
@@ -127,14 +129,18 @@ bool isConsistent(const zhttpauthority& authority) {
          hasConsistentPort(authority);
 }
 
-bool parsePathAndQuery(std::string_view text, zhttptarget& target) {
+enum class Syntax { kStrict, kBrowser };
+
+bool parsePathAndQuery(std::string_view text, Syntax syntax, zhttptarget& target) {
   Unescaper input{text};
-  if (!skipEncoded(input, kPath)) return false;
+  if (!skipEncoded(input, syntax == Syntax::kStrict ? kPath : kBrowserPath)) return false;
   target.Path = {text.data(), text.size() - input.rest.size()};
   if (!take(input, '?')) return input.empty();
   target.Flags |= ZHTTP_TARGET_HAS_QUERY;
   target.Query = strView(input.rest);
-  return skipEncoded(input, kQuery) && input.empty();
+  if (syntax == Syntax::kStrict) return skipEncoded(input, kQuery) && input.empty();
+  skipWhile(input, [](char c) { return c > ' ' && c < 0x7F && c != '#'; });
+  return input.empty();
 }
 
 bool parseTargetAuthority(std::string_view text, zhttptarget& target) {
@@ -143,20 +149,20 @@ bool parseTargetAuthority(std::string_view text, zhttptarget& target) {
   return parseAuthority({text}, target.Host) && target.Host.Host.Size != 0;
 }
 
-bool parseAbsolute(std::string_view text, zhttptarget& target) {
+bool parseAbsolute(std::string_view text, Syntax syntax, zhttptarget& target) {
   Scanner scanner(text);
   target.Flags = ZHTTP_TARGET_HAS_SCHEME;
   target.Scheme = strView(scanner.takeWhile(
       [](char c) { return ascii::isAlnum(c) || c == '+' || c == '-' || c == '.'; }));
   if (!ascii::isAlpha(text[0]) || !scanner.take(':')) return false;
   std::string_view rest = scanner.rest();
-  if (!rest.starts_with("//")) return parsePathAndQuery(rest, target);
+  if (!rest.starts_with("//")) return parsePathAndQuery(rest, syntax, target);
   size_t path = std::min(rest.find_first_of("/?", 2), rest.size());
   return parseTargetAuthority(rest.substr(2, path - 2), target) &&
-         parsePathAndQuery(rest.substr(path), target);
+         parsePathAndQuery(rest.substr(path), syntax, target);
 }
 
-bool parseTarget(zhttpmethod method, std::string_view text, zhttptarget& target) {
+bool parseTarget(zhttpmethod method, std::string_view text, Syntax syntax, zhttptarget& target) {
   if (method == ZHTTP_METHOD_INVALID || text.empty()) return false;
   if (method == ZHTTP_METHOD_CONNECT) {
     target.Form = ZHTTP_TARGET_AUTHORITY;
@@ -168,13 +174,18 @@ bool parseTarget(zhttpmethod method, std::string_view text, zhttptarget& target)
   }
   if (text[0] == '/') {
     target.Form = ZHTTP_TARGET_ORIGIN;
-    return !text.starts_with("//") && parsePathAndQuery(text, target);
+    return !text.starts_with("//") && parsePathAndQuery(text, syntax, target);
   }
   target.Form = ZHTTP_TARGET_ABSOLUTE;
-  return parseAbsolute(text, target);
+  return parseAbsolute(text, syntax, target);
 }
 
 }  // namespace
+
+bool zrt::http::parseBrowserTarget(const zhttp1head& request, zhttptarget& target) {
+  target = {.Method = request.Method, .Text = request.Target};
+  return parseTarget(request.MethodCode, asText(request.Target), Syntax::kBrowser, target);
+}
 
 bool zrtHttpHostParse(zstrview value, zhttpauthority* result) {
   if (!checkArguments({value}, {result})) return false;
@@ -221,8 +232,8 @@ bool zrtHttpAuthorityPort(const zhttpauthority* record, uint16 fallback, uint16*
 bool zrtHttpTargetParse(zstrview method, zstrview text, zhttptarget* result) {
   if (!checkArguments({method, text}, {result})) return false;
   zhttptarget target{.Method = method, .Text = text};
-  bool parsed = parseTarget(classifyMethod(asText(method)), asText(text), target);
-  storeUnaligned(result, parsed ? target : zhttptarget{});
+  bool parsed = parseTarget(classifyMethod(asText(method)), asText(text), Syntax::kStrict, target);
+  store(result, parsed ? target : zhttptarget{});
   return parsed || fail(ZERR_VALUE);
 }
 

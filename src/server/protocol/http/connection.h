@@ -5,8 +5,8 @@
 // whole write limit, and a client that doesn't read holds one response at most. The stream's
 // turn, which is of bounded length, does the sending, so a long pipeline shares its worker too.
 //
-// The stream raises no event from inside a call and outlives its callbacks, so nothing here is
-// re-entered or needs a reference.
+// After a reload it moves to the new generation between two requests; closing it would race with a
+// request that is on its way. It waits for an empty queue, which may borrow the old script's memory.
 #pragma once
 
 #include "server/protocol/connection.h"
@@ -17,26 +17,28 @@ namespace cvn {
 
 class HttpConnection final : public Connection {
  public:
-  HttpConnection(znetstream* stream, Use use, HttpService& service);
+  explicit HttpConnection(Arrival arrival);
 
  private:
-  static HttpConnection& of(znetstream* stream) {
-    return static_cast<HttpConnection&>(*stream->keeper);
-  }
+  void onInput() override { serve(); }
+  void onInputEnd() override;
+  void onDrain() override { serve(); }
+  void onOutdated() override;
 
   void serve();
   bool serveNext();
-  uint16 begin();
-  uint16 awaitBody();
+  Verdict begin();
+  Verdict awaitBody();
   bool answer();
   CVN_RequestResult callScript(const Site& site);
   void handOver();
 
+  HttpService& service() const { return static_cast<HttpService&>(*generation().service()); }
   StaticFiles files() const;
 
-  HttpService& service_;
   zrt::Owned<HttpRequest> request_;  // Between turns, only while its body is awaited.
   bool inputEnded_ = false;
+  bool handedOver_ = false;
 };
 
 }  // namespace cvn

@@ -7,29 +7,15 @@ namespace {
 
 constexpr size_t kMaxTrailerBytes = 16384;
 
-uint16 statusFor(zhttp1error error) {
-  switch (error) {
-    case ZHTTP1_ERROR_HEAD_TOO_LARGE:
-    case ZHTTP1_ERROR_START_LINE_TOO_LARGE:
-    case ZHTTP1_ERROR_FIELD_LINE_TOO_LARGE:
-    case ZHTTP1_ERROR_TOO_MANY_FIELDS:
-      return ZHTTP_STATUS_REQUEST_HEADER_FIELDS_TOO_LARGE;
-    case ZHTTP1_ERROR_BODY_TOO_LARGE:
-      return ZHTTP_STATUS_CONTENT_TOO_LARGE;
-    default:
-      return ZHTTP_STATUS_BAD_REQUEST;
-  }
-}
-
 }  // namespace
 
-uint16 HttpRequest::readHead(znetbuf& input, const zhttp1limits& limits) {
+Verdict HttpRequest::readHead(znetbuf& input, const zhttp1limits& limits) {
   host = 0;
   zrtHttp1HeadInit(&head, fields_, kMaxFields);
   zhttp1errorinfo error{};
   zhttp1status status = zrtHttp1RequestParseBuffer(&input, &head, &limits, &error);
-  if (status == ZHTTP1_MORE) return kWait;
-  if (status != ZHTTP1_READY) return statusFor(error.Code);
+  if (status == ZHTTP1_MORE) return Verdict::wait();
+  if (status != ZHTTP1_READY) return Verdict::of(error.Code);
 
   cstr original = head.Method.Data;
   text_.clear();
@@ -41,10 +27,10 @@ uint16 HttpRequest::readHead(znetbuf& input, const zhttp1limits& limits) {
     moveToCopy(field.Name);
     moveToCopy(field.Value);
   }
-  return 0;
+  return Verdict::pass();
 }
 
-uint16 HttpRequest::planBody(uint64 maxBody) {
+Verdict HttpRequest::planBody(uint64 maxBody) {
   if (head.Flags & ZHTTP1_TRANSFER_OTHER) return ZHTTP_STATUS_NOT_IMPLEMENTED;
   zhttp1bodyplan plan;
   if (!zrtHttp1RequestBodyPlan(&head, &plan)) return ZHTTP_STATUS_BAD_REQUEST;
@@ -58,15 +44,15 @@ uint16 HttpRequest::planBody(uint64 maxBody) {
   }
   checked_ = body;
   length_ = plan.Length;
-  return 0;
+  return Verdict::pass();
 }
 
-uint16 HttpRequest::checkBody(const znetbuf& input) {
+Verdict HttpRequest::checkBody(const znetbuf& input) {
   if (checked_.Mode == ZHTTP1_BODY_CHUNKED) return checkChunks(input);
-  return input.Size >= length_ ? 0 : kWait;
+  return input.Size >= length_ ? Verdict::pass() : Verdict::wait();
 }
 
-uint16 HttpRequest::checkChunks(const znetbuf& input) {
+Verdict HttpRequest::checkChunks(const znetbuf& input) {
   uint8 piece[kMaxTrailerBytes + 1];  // Trailers are read only in one piece.
   for (;;) {
     const uint64 start = checked_.WireBytes;
@@ -79,9 +65,9 @@ uint16 HttpRequest::checkChunks(const znetbuf& input) {
       status =
           zrtHttp1BodyRead(&checked_, {piece + done, size - done}, false, &consumed, &data, &error);
     } while (status == ZHTTP1_BODY_DATA);
-    if (status == ZHTTP1_BODY_DONE) return 0;
-    if (status != ZHTTP1_BODY_MORE) return statusFor(error.Code);
-    if (start + size == input.Size) return kWait;
+    if (status == ZHTTP1_BODY_DONE) return Verdict::pass();
+    if (status != ZHTTP1_BODY_MORE) return Verdict::of(error.Code);
+    if (start + size == input.Size) return Verdict::wait();
   }
 }
 

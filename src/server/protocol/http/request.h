@@ -1,9 +1,8 @@
-// One HTTP request, from its head's arrival to its answer. Its methods return 0 to go on, kWait for
-// more input, or the status that refuses the request.
+// One HTTP request, from its head's arrival to its answer.
 #pragma once
 
+#include "server/protocol/verdict.h"
 #include "zrt/core/vector.h"
-#include "zrt/http1.h"
 #include "zrt/net_buffer.h"
 
 namespace cvn {
@@ -11,13 +10,12 @@ namespace cvn {
 class HttpRequest {
  public:
   static constexpr size_t kMaxFields = 48, kMaxTrailers = 8;
-  static constexpr uint16 kWait = 1;
 
   // Parses the head at the front of the input and keeps a copy, so that it can be consumed.
-  uint16 readHead(znetbuf& input, const zhttp1limits& limits);
-  uint16 planBody(uint64 maxBody);
+  Verdict readHead(znetbuf& input, const zhttp1limits& limits);
+  Verdict planBody(uint64 maxBody);
   // Whether the input, which starts after the head, holds a whole and sound body. Consumes nothing.
-  uint16 checkBody(const znetbuf& input);
+  Verdict checkBody(const znetbuf& input);
   // Its length on the wire, once it is whole.
   uint64 bodyBytes() const {
     return checked_.Mode == ZHTTP1_BODY_CHUNKED ? checked_.WireBytes : length_;
@@ -29,7 +27,7 @@ class HttpRequest {
   uint32 host;
 
  private:
-  uint16 checkChunks(const znetbuf& input);
+  Verdict checkChunks(const znetbuf& input);
 
   zhttp1body checked_;  // A second reader, which runs ahead through the chunks.
   uint64 length_;

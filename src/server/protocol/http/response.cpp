@@ -77,14 +77,14 @@ bool Response::sendHead(uint64 length, size_t inlineSize, Fill fill) const {
   size_t size = inlineSize;
   for (std::string_view piece : pieces) size += piece.size();
 
-  uint8* next = stream.reserve(size).data();
+  uint8* next = transport.reserve(size);
   bool queued = next != nullptr;
   if (queued) {
     for (std::string_view piece : pieces) next = std::copy(piece.begin(), piece.end(), next);
     queued = inlineSize == 0 || fill(next);
-    stream.commit(queued ? size : 0);
+    transport.commit(queued ? size : 0);
   }
-  if (!queued) zrtNetStreamClose(&stream);
+  if (!queued) transport.close();
   return queued;
 }
 
@@ -96,8 +96,8 @@ void Response::sendCopy(std::string_view body) const {
 void Response::sendLasting(zbytesview body) const {
   if (body.Size <= kInlineLimit || !wantsBody()) return sendCopy(asText(body));
   if (sendHead(body.Size, 0, [](uint8*) { return true; }) &&
-      stream.sendLasting(body) != ZNET_RESULT_OK) {
-    zrtNetStreamClose(&stream);
+      !transport.sendLasting(body)) {
+    transport.close();
   }
 }
 
@@ -106,8 +106,8 @@ void Response::sendFile(file::ServedFile file) const {
   bool small = toSend <= kInlineLimit;
   auto read = [&](uint8* room) { return readWhole(file.descriptor.get(), room, toSend); };
   if (sendHead(length, small ? toSend : 0, read) && !small &&
-      stream.sendFile(std::move(file.descriptor), 0, length) != ZNET_RESULT_OK) {
-    zrtNetStreamClose(&stream);
+      !transport.sendFile(std::move(file.descriptor), length)) {
+    transport.close();
   }
 }
 

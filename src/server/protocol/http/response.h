@@ -4,9 +4,9 @@
 // range of its file, which takes no memory however slow the client is.
 #pragma once
 
+#include "server/listener/transport.h"
 #include "zrt/file/root.h"
 #include "zrt/http1.h"
-#include "zrt/net/tcp/stream.h"
 
 namespace cvn {
 
@@ -16,16 +16,16 @@ std::string_view contentTypeOf(std::string_view path);
 inline constexpr std::string_view kHtml = "text/html; charset=utf-8";
 
 struct Response {
-  znetstream& stream;
+  Transport& transport;
   const zhttp1head& request;  // Empty if it could not be parsed.
   uint16 status;
   std::string_view contentType;
   std::string_view extraFields;  // Whole lines.
 
-  // Each closes the stream if the response can't be queued whole.
+  // Each closes the transport if the response can't be queued whole.
   void sendCopy(std::string_view body) const;
-  void sendLasting(zbytesview body) const;  // Memory that outlives the stream.
-  void sendFile(zrt::file::ServedFile file) const;
+  void sendLasting(zbytesview body) const;  // Memory that outlives the transport.
+  void sendFile(zrt::ServedFile file) const;
 
  private:
   template <class Fill>

@@ -15,28 +15,15 @@ bool answersRequests(CVN_HostInfo& host) {
 
 }  // namespace
 
-bool HttpService::assemble(Generation& generation, Problem& problem) {
+bool HttpService::prepare(Generation& generation, Problem& problem) {
   CVN_ServerInfo& server = generation.server;
-  Owned<HttpService> service(new (onHeap()) HttpService);
-  if (!service || !service->spares_.resize(zrtNetEngineWorkerCount(server.Engine))) {
-    return problem.outOfMemory();
-  }
+  if (!spares_.resize(zrtNetEngineWorkerCount(server.Engine))) return problem.outOfMemory();
   std::span<CVN_HostInfo> hosts = hostsOf(server);
   if (std::none_of(hosts.begin(), hosts.end(), answersRequests)) {
     std::printf("[cvn] http server '%s' static-only mode\n", server.Name);
   }
-  znetaddr address;
-  if (!zrtNetAddrParse(&address, listenAddress(server), server.Port)) {
-    return problem.set("http server '%s' addr parse failed", server.Name);
-  }
-  if (!service->virtualHosts.build(server, problem) || !service->readLimits(server, problem) ||
-      !service->openSites(generation, problem) || !service->listen(server, address, problem)) {
-    return false;
-  }
-  generation.setService(std::move(service));
-  std::printf("[cvn] server '%s' http bound on %s:%u\n", server.Name, listenAddress(server),
-              server.Port);
-  return true;
+  return virtualHosts.build(server, problem) && readLimits(server, problem) &&
+         openSites(generation, problem);
 }
 
 bool HttpService::readLimits(const CVN_ServerInfo& server, Problem& problem) {
@@ -67,18 +54,8 @@ bool HttpService::openSites(Generation& generation, Problem& problem) {
   return true;
 }
 
-bool HttpService::listen(CVN_ServerInfo& server, const znetaddr& address, Problem& problem) {
-  slot = ListenerSlot::listen(server, address);
-  if (!slot) {
-    return problem.set("http server '%s' listen failed (port %u): %s", server.Name, server.Port,
-                       describeError().text());
-  }
-  server.Port = server.PortBound = slot->port();
-  return true;
-}
-
-bool HttpService::accept(znetstream* stream, Use use) {
-  return new (onHeap()) HttpConnection(stream, std::move(use), *this) != nullptr;
+bool HttpService::accept(Arrival arrival) {
+  return new (onHeap()) HttpConnection(std::move(arrival)) != nullptr;
 }
 
 }  // namespace cvn

@@ -12,10 +12,8 @@ namespace cvn {
 
 class HttpService final : public Service {
  public:
-  // The hosts' scripts are loaded.
-  static bool assemble(Generation& generation, Problem& problem);
-
-  bool accept(znetstream* stream, Use use) override;
+  bool prepare(Generation& generation, Problem& problem) override;
+  bool accept(Arrival arrival) override;
 
   // Each worker keeps one request record for whichever connection needs it next, so that an idle
   // connection holds none and a busy one allocates none.
@@ -26,7 +24,6 @@ class HttpService final : public Service {
   SecretFiles secrets;
   zhttp1limits headLimits{65536, 8192, 8192, HttpRequest::kMaxFields};
   size_t inputLimit = 0, bodyLimit = 0, pathLimit = 2048;
-  size_t idleTimeout = 0;  // In milliseconds.
 
  private:
   struct Spare {
@@ -36,7 +33,6 @@ class HttpService final : public Service {
 
   bool readLimits(const CVN_ServerInfo& server, Problem& problem);
   bool openSites(Generation& generation, Problem& problem);
-  bool listen(CVN_ServerInfo& server, const znetaddr& address, Problem& problem);
 
   zrt::Vector<Spare> spares_;
 };

@@ -11,11 +11,12 @@ namespace cvn {
 using namespace zrt;
 
 void StaticFiles::serve(const zhttptarget& target, size_t pathLimit) const {
-  if (uint16 status = tryToServe(target, pathLimit)) sendErrorPage(status);
+  Verdict verdict = tryToServe(target, pathLimit);
+  if (verdict.refuses()) sendErrorPage(verdict.status());
 }
 
-// Returns 0, or the status of the refusal that is still to be sent.
-uint16 StaticFiles::tryToServe(const zhttptarget& target, size_t pathLimit) const {
+// A refusal is still to be sent.
+Verdict StaticFiles::tryToServe(const zhttptarget& target, size_t pathLimit) const {
   if (!(request_.MethodCode & (ZHTTP_METHOD_GET | ZHTTP_METHOD_HEAD))) {
     return ZHTTP_STATUS_METHOD_NOT_ALLOWED;
   }
@@ -25,14 +26,14 @@ uint16 StaticFiles::tryToServe(const zhttptarget& target, size_t pathLimit) cons
   if (!decoded) return ZHTTP_STATUS_INTERNAL_SERVER_ERROR;
   if (size > pathLimit) return ZHTTP_STATUS_URI_TOO_LONG;
   std::string_view path = asText(zbytesview{decoded.get(), size});
-  if (uint16 status = checkPath(path)) return status;
+  if (Verdict verdict = checkPath(path); verdict.refuses()) return verdict;
 
   path.remove_prefix(1);
   bool served = (site_.root && serveFromDisk(path.data())) || (appPack() && serveFromPack(path));
-  return served ? 0 : ZHTTP_STATUS_NOT_FOUND;
+  return served ? Verdict::pass() : ZHTTP_STATUS_NOT_FOUND;
 }
 
-uint16 StaticFiles::checkPath(std::string_view path) const {
+Verdict StaticFiles::checkPath(std::string_view path) const {
   if (!path.starts_with('/')) return ZHTTP_STATUS_BAD_REQUEST;
   if (path.starts_with("//")) return ZHTTP_STATUS_FORBIDDEN;
   for (uint8 byte : path) {
@@ -41,7 +42,7 @@ uint16 StaticFiles::checkPath(std::string_view path) const {
   }
   bool climbs = path.find("/../") != path.npos || path.ends_with("/..");
   bool hidden = site_.denyDotFiles && path.find("/.") != path.npos;
-  return climbs || hidden ? ZHTTP_STATUS_FORBIDDEN : 0;
+  return climbs || hidden ? ZHTTP_STATUS_FORBIDDEN : Verdict::pass();
 }
 
 template <class Send>
@@ -107,7 +108,7 @@ void StaticFiles::sendErrorPage(uint16 status) const {
       page, sizeof page,
       "<!DOCTYPE html><html><head><title>%u</title></head><body><h1>%u</h1><hr>cvn</body></html>",
       status, status);
-  Response{stream_, request_, status, kHtml}.sendCopy(page);
+  Response{transport_, request_, status, kHtml}.sendCopy(page);
 }
 
 }  // namespace cvn

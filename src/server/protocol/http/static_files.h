@@ -4,13 +4,14 @@
 #include "server/protocol/http/response.h"
 #include "server/protocol/http/secret_files.h"
 #include "server/protocol/http/site.h"
+#include "server/protocol/verdict.h"
 
 namespace cvn {
 
 class StaticFiles {
  public:
-  StaticFiles(znetstream& stream, const zhttp1head& request, const Site& site, SecretFiles& secrets)
-      : stream_(stream), request_(request), site_(site), secrets_(secrets) {}
+  StaticFiles(Transport& transport, const zhttp1head& request, const Site& site, SecretFiles& secrets)
+      : transport_(transport), request_(request), site_(site), secrets_(secrets) {}
 
   // Sends the file that the target names, or a page that says why not. `pathLimit` bounds the
   // decoded path.
@@ -19,8 +20,8 @@ class StaticFiles {
   void sendErrorPage(uint16 status) const;
 
  private:
-  uint16 tryToServe(const zhttptarget& target, size_t pathLimit) const;
-  uint16 checkPath(std::string_view path) const;
+  Verdict tryToServe(const zhttptarget& target, size_t pathLimit) const;
+  Verdict checkPath(std::string_view path) const;
 
   bool serveFromDisk(cstr path) const;
   bool serveFromPack(std::string_view path) const;
@@ -31,10 +32,10 @@ class StaticFiles {
   bool tryIndexFiles(std::string_view directory, Send send) const;
 
   Response response(uint16 status, std::string_view type) const {
-    return {stream_, request_, status, type, site_.extraFields.view()};
+    return {transport_, request_, status, type, site_.extraFields.view()};
   }
 
-  znetstream& stream_;
+  Transport& transport_;
   const zhttp1head& request_;
   const Site& site_;
   SecretFiles& secrets_;

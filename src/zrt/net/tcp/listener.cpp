@@ -2,6 +2,8 @@
 // that stream: the stream's first turn, on whichever worker, gives it to the Accept callback, to a
 // waiting future or to the queue. Nothing on that way can be refused for being full, and no error
 // ends the listener; only its owner does.
+#include "zrt/net/tcp/listener.h"
+
 #include <algorithm>
 
 #include "platform/system_error.h"
@@ -299,7 +301,7 @@ void zrtNetListenConfigInit(znetlistenconfig* config) {
   zrtNetStreamConfigInit(&config->Stream);
 }
 
-znetlistener* zrtNetListen(znetengine* engine, const znetlistenconfig* given,
+znetlistener* zrt::net::listenLater(znetengine* engine, const znetlistenconfig* given,
                            const znetlistenerevents* events, const znetstreamevents* streamEvents,
                            ptr data) {
   if (!engine || !engine->isRunning()) {
@@ -315,10 +317,17 @@ znetlistener* zrtNetListen(znetengine* engine, const znetlistenconfig* given,
   if (!socket || !listen(socket.get(), &config) || !slots.resize(config.AcceptConcurrency)) {
     return nullptr;
   }
-  auto* listener =
-      WorkerObject::create<znetlistener>(engine->workerFor(config.Affinity), std::move(socket),
+  return WorkerObject::create<znetlistener>(engine->workerFor(config.Affinity), std::move(socket),
                                          std::move(slots), config, events, streamEvents, data);
-  if (listener) listener->schedule();
+}
+
+void zrt::net::startAccepting(znetlistener* listener) { listener->schedule(); }
+
+znetlistener* zrtNetListen(znetengine* engine, const znetlistenconfig* config,
+                           const znetlistenerevents* events, const znetstreamevents* streamEvents,
+                           ptr data) {
+  znetlistener* listener = listenLater(engine, config, events, streamEvents, data);
+  if (listener) startAccepting(listener);
   return listener;
 }
 

@@ -1,0 +1,120 @@
+#include "server/protocol/assembly.h"
+
+#include <cstring>
+
+#include "server/config/server_class.h"
+#include "server/protocol/http/service.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+
+template <class Kind>
+Service* create() {
+  return new (onHeap()) Kind;
+}
+
+struct Driver {
+  std::string_view className;
+  Service* (*createService)();
+  cstr protocol, secureProtocol;  // As the console calls them.
+};
+
+constexpr Driver kDrivers[] = {
+    {"http", create<HttpService>, "http", "https"},
+    {"app", create<HttpService>, "http", "https"},
+};
+
+struct ChosenPort {
+  char server[64];
+  uint16 port;  // 0 while the entry is free.
+};
+
+constinit ChosenPort gChosenPorts[32] = {};
+
+// The entry of that name, or else a free one, or else null.
+ChosenPort* findChosenPort(std::string_view name) {
+  for (ChosenPort& each : gChosenPorts) {
+    if (!each.port || each.server == name.substr(0, sizeof each.server - 1)) return &each;
+  }
+  return nullptr;
+}
+
+void rememberPort(const CVN_ServerInfo& server) {
+  if (ChosenPort* entry = findChosenPort(server.Name)) {
+    std::snprintf(entry->server, sizeof entry->server, "%s", server.Name);
+    entry->port = server.Port;
+  }
+}
+
+class Assembly {
+ public:
+  Assembly(Generation& generation, const Driver& driver, Problem& problem)
+      : generation_(generation), server_(generation.server), driver_(driver), problem_(problem) {}
+
+  bool run(Sockets sockets) {
+    Owned<Service> service(driver_.createService());
+    if (!service) return problem_.outOfMemory();
+    recallPort(server_);
+    if (!service->prepare(generation_, problem_) || !parseAddress() ||
+        (sockets == Sockets::kBind && !bind())) {
+      return false;
+    }
+    std::printf("[cvn] server '%s' %s %s on %s:%u%s\n", server_.Name, driver_.protocol,
+                sockets == Sockets::kBind ? "bound" : "prepared", listenAddress(server_),
+                server_.Port, service->remarks());
+    generation_.setService(std::move(service));
+    return true;
+  }
+
+ private:
+  bool parseAddress() {
+    return zrtNetAddrParse(&address_, listenAddress(server_), server_.Port) ||
+           problem_.set("%s server '%s' addr parse failed", driver_.protocol, server_.Name);
+  }
+
+  bool bind() {
+    SlotPtr slot = ListenerSlot::create();
+    if (!slot) return problem_.set("%s listener slot create failed", driver_.protocol);
+    if (!slot->listen(server_, address_)) {
+      return problem_.set("%s server '%s' listen failed (port %u): %s", driver_.protocol,
+                          server_.Name, server_.Port, describeError().text());
+    }
+    if (CVN_ClassIsHttp(server_.Class)) server_.PortBound = slot->port();
+    if (server_.Port == 0) {
+      server_.Port = slot->port();
+      rememberPort(server_);
+    }
+    generation_.slot = std::move(slot);
+    return true;
+  }
+
+  Generation& generation_;
+  CVN_ServerInfo& server_;
+  const Driver& driver_;
+  Problem& problem_;
+  znetaddr address_;
+};
+
+}  // namespace
+
+bool assembleService(Generation& generation, Sockets sockets, Problem& problem) {
+  const CVN_ServerInfo& server = generation.server;
+  if (server.TLS) {
+    return problem.set("server '%s' asks for tls, which this version does not have", server.Name);
+  }
+  for (const Driver& driver : kDrivers) {
+    if (driver.className == server.Class) return Assembly(generation, driver, problem).run(sockets);
+  }
+  return problem.set("server '%s' is of class %s, which this version does not have", server.Name,
+                     server.Class);
+}
+
+void recallPort(CVN_ServerInfo& server) {
+  if (ChosenPort* entry = server.Port ? nullptr : findChosenPort(server.Name)) {
+    server.Port = entry->port;
+  }
+}
+
+}  // namespace cvn
