@@ -144,6 +144,52 @@ ZRT_API uint64 cvnTimerAfter(CVN_HostInfo* pOwner, uint32 iMilliseconds, CVN_Tim
 /* True if that has prevented the call. */
 ZRT_API bool cvnTimerCancel(uint64 iId);
 
+/* ---- Reloading ----
+ *
+ * A reload reads the configuration and the scripts anew, on a thread of its own, and replaces whole
+ * servers without closing the sockets that stay where they are. If anything in it fails, nothing
+ * changes. Each host's old script gets ServiceSwap and its new one ServiceInit while the old one
+ * still serves; the old one's timers end with the change, and its ServiceUnit comes after its last
+ * connection. HTTP connections go over to the new script between two requests. All others, and
+ * those that were taken over, stay with the old one.
+ *
+ * Only a restart changes the number of workers, a "custom" server, or the class, "tls", "backlog"
+ * or "recv_limit" of a server that keeps an address. A packed configuration is never reloaded. */
+
+typedef uint64 CVN_ReloadId; /* 0: refused */
+
+typedef enum CVN_ReloadState {
+  CVN_RELOAD_UNKNOWN = 0,
+  CVN_RELOAD_ACCEPTED = 1,
+  CVN_RELOAD_PREPARING = 2,
+  /* The states from here on are final. */
+  CVN_RELOAD_SUCCEEDED = 3,
+  CVN_RELOAD_FAILED = 4,
+  CVN_RELOAD_SUPERSEDED = 5, /* by a newer request for the same server, or for all */
+  CVN_RELOAD_CANCELLED = 6   /* by the end of the process */
+} CVN_ReloadState;
+
+typedef struct CVN_ReloadResult {
+  CVN_ReloadId Id;
+  CVN_ReloadState State;
+  uint64 Revision;   /* a fingerprint of the configuration and the scripts, without their headers */
+  char Target[160];  /* "all", "server:NAME" or "host:SERVER/NAME" */
+  char Message[256]; /* why it failed, among other things */
+} CVN_ReloadResult;
+
+/* Ask for a reload and return at once. They refuse before the servers run, once the process is
+ * stopping, and while 64 others wait. For a host, its whole server is reloaded. Only a reload of
+ * all adds and removes servers. */
+ZRT_API CVN_ReloadId cvnReloadHostSubmit(CVN_HostInfo* pHost);
+ZRT_API CVN_ReloadId cvnReloadServerSubmit(cstr sName);
+ZRT_API CVN_ReloadId cvnReloadAllSubmit(void);
+/* The same; true if accepted. */
+ZRT_API bool cvnReloadHost(CVN_HostInfo* pHost);
+ZRT_API bool cvnReloadServer(cstr sName);
+ZRT_API bool cvnReloadAll(void);
+/* How it stands. False for an id that is not among the last 256. */
+ZRT_API bool cvnReloadQuery(CVN_ReloadId iId, CVN_ReloadResult* pResult);
+
 /* ---- The script's surroundings ---- */
 
 /* The libraries that are built in besides the runtime, such as "sqlite". At compile time each has a

@@ -110,11 +110,14 @@ class Server:
 class ServerTest(unittest.TestCase):
     def setUp(self):
         self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
-        # Bound but not listening: the server may take the port, and nobody else is given it.
-        self.placeholder = self.enterContext(socket.socket())
-        self.placeholder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
-        self.placeholder.bind(("127.0.0.1", 0))
-        self.port = self.placeholder.getsockname()[1]
+        self.port = self.reserve_port()
+
+    def reserve_port(self):
+        """Bound but not listening: the server may take the port, and nobody else is given it."""
+        placeholder = self.enterContext(socket.socket())
+        placeholder.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
+        placeholder.bind(("127.0.0.1", 0))
+        return placeholder.getsockname()[1]
 
     def write(self, name, content):
         path = self.folder / name

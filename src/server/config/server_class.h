@@ -3,7 +3,7 @@
 
 #include <string_view>
 
-#include "zrt/core.h"
+#include "server/config/config.h"
 
 namespace cvn {
 
@@ -35,6 +35,20 @@ constexpr const ServerClass* findServerClass(cstr name) {
     if (name && each.name == name) return &each;
   }
   return nullptr;
+}
+
+// For a server of a configuration that has been read.
+inline const ServerClass& classOf(const CVN_ServerInfo& server) {
+  return *findServerClass(server.Class);
+}
+
+inline bool isCustom(const CVN_ServerInfo& server) {
+  return classOf(server).transport == ServerClass::kOwn;
+}
+
+// The hosts that its class makes use of.
+inline std::span<CVN_HostInfo> servingHostsOf(CVN_ServerInfo& server) {
+  return classOf(server).routesHosts ? hostsOf(server) : hostsOf(server).first(1);
 }
 
 }  // namespace cvn

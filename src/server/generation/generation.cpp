@@ -2,15 +2,24 @@
 
 #include "server/generation/reaper.h"
 #include "server/generation/service.h"
+#include "server/generation/workers.h"
 #include "server/script/script.h"
 
 namespace cvn {
+namespace {
 
 using namespace zrt;
+
+constexpr uint64 kSettlingTime = 20'000;
+
+constinit std::atomic<size_t> gUnfinalized;
+
+}  // namespace
 
 Generation::Generation(uint64 id, CVN_ServerInfo& server, Config& config)
     : id(id), server(server), config(config.retain()), timers(*this) {
   server.Generation = this;
+  ++gUnfinalized;
 }
 
 GenerationRef Generation::create(CVN_ServerInfo& server, Config& config) {
@@ -51,9 +60,31 @@ void Generation::reap() {
   for (CVN_HostInfo& host : hostsOf(server)) {
     if (ScriptRef script = retainScript(&host)) script->finish();
   }
+  outlastCallbacks();
   finalized_ = true;
+  --gUnfinalized;
   releaseGeneration(this);
 }
+
+// A socket that ServiceUnit has closed says so some turns of its worker later, and a task may be
+// queued or running. So each worker holds on to the code until it has done all that it had before
+// it, and a moment longer.
+void Generation::outlastCallbacks() {
+  auto settle = [](znetworker* worker, ptr self) {
+    auto release = [](znetworker*, uint64, znetresult, ptr self) {
+      releaseGeneration(static_cast<Generation*>(self));
+    };
+    IsolateError isolated;
+    if (!zrtNetEngineAfter(zrtNetWorkerEngine(worker), zrtNetWorkerIndex(worker), kSettlingTime,
+                           release, self)) {
+      releaseGeneration(static_cast<Generation*>(self));
+    }
+  };
+  for (uint32 left = zrtNetEngineWorkerCount(server.Engine); left; --left) references_.retain();
+  postToEveryWorker(server.Engine, settle, this);
+}
+
+bool Generation::allFinalized() { return gUnfinalized == 0; }
 
 void endUse(Generation* generation) {
   if (generation->uses_.release()) reaper::submit(generation);

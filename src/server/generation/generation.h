@@ -41,6 +41,8 @@ class Generation {
   void retire();
   // Whether the last use is gone and every ServiceUnit has returned.
   bool finalized() const { return finalized_; }
+  // The same for every generation of the process.
+  static bool allFinalized();
 
   // For the reaper: the step that is due.
   void reap();
@@ -60,6 +62,7 @@ class Generation {
   friend void releaseGeneration(Generation*);
 
   Generation(uint64 id, CVN_ServerInfo& server, Config& config);
+  void outlastCallbacks();
 
   zrt::Owned<Service> service_;
   zrt::RefCount uses_{1}, references_{2};

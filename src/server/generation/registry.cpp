@@ -6,20 +6,28 @@
 
 #include "server/generation/generation.h"
 
+cvn::Generation* cvn::Topology::find(std::string_view name) const {
+  for (const GenerationRef& each : servers) {
+    if (each->server.Name == name) return each.get();
+  }
+  return nullptr;
+}
+
 namespace cvn::registry {
 namespace {
 
 using namespace zrt;
 
 constinit Mutex gMutex;
-constinit Config* gConfig = nullptr;
+constinit Topology gTopology;
+constinit bool gClosed = false;
 constinit std::atomic<uint32> gLeases;
 
 using Lease = Handle<CVN_ServerInfo, cvnServerRelease>;
 
 // Under the mutex.
 CVN_ServerInfo* lease(CVN_ServerInfo* server) {
-  Generation* generation = gConfig ? Generation::of(server) : nullptr;
+  Generation* generation = gClosed ? nullptr : Generation::of(server);
   if (!generation || !generation->retain().release()) return nullptr;
   ++gLeases;
   return server;
@@ -30,8 +38,10 @@ Vector<Lease> leaseAll() {
   IsolateError isolated;
   Vector<Lease> servers;
   Lock lock(gMutex);
-  if (!gConfig || !servers.reserve(gConfig->servers.size())) return {};
-  for (CVN_ServerInfo& server : gConfig->servers) servers.pushReserved(Lease(lease(&server)));
+  if (gClosed || !servers.reserve(gTopology.servers.size())) return {};
+  for (const GenerationRef& each : gTopology.servers) {
+    servers.pushReserved(Lease(lease(&each->server)));
+  }
   return servers;
 }
 
@@ -39,14 +49,13 @@ Vector<Lease> leaseAll() {
 
 Mutex& mutex() { return gMutex; }
 
-void open(Config& config) {
-  Lock lock(gMutex);
-  gConfig = &config;
-}
+const Topology& topology() { return gTopology; }
+
+Topology replace(Topology next) { return std::exchange(gTopology, std::move(next)); }
 
 void close() {
   Lock lock(gMutex);
-  gConfig = nullptr;
+  gClosed = true;
 }
 
 uint32 leases() { return gLeases; }
@@ -58,11 +67,8 @@ using namespace cvn::registry;
 
 CVN_ServerInfo* cvnServerFind(cstr name) {
   Lock lock(gMutex);
-  if (!name || !gConfig) return nullptr;
-  for (CVN_ServerInfo& server : gConfig->servers) {
-    if (std::strcmp(server.Name, name) == 0) return lease(&server);
-  }
-  return nullptr;
+  Generation* generation = name ? gTopology.find(name) : nullptr;
+  return generation ? lease(&generation->server) : nullptr;
 }
 
 CVN_ServerInfo* cvnServerRetain(CVN_ServerInfo* server) {
@@ -102,5 +108,5 @@ void cvnEnumHosts(CVN_ServerInfo* server, CVN_EnumHostProc visit, ptr data) {
 zvalue* cvnConfigRoot() {
   MutationScope scope;
   Lock lock(gMutex);
-  return gConfig ? zrtValueRetain(gConfig->root.get()) : nullptr;
+  return gTopology.config && !gClosed ? zrtValueRetain(gTopology.config->root.get()) : nullptr;
 }

@@ -2,20 +2,36 @@
 #pragma once
 
 #include "server/config/config.h"
+#include "server/generation/holders.h"
 #include "zrt/core/lock.h"
 
-namespace cvn::registry {
+namespace cvn {
+
+struct Topology {
+  // Null if there is none.
+  Generation* find(std::string_view name) const;
+
+  zrt::Vector<GenerationRef> servers;  // In the order of the configuration.
+  ConfigRef config;                    // The newest that any of them came from.
+};
+
+namespace registry {
 
 // The topology lock. It guards the registry and which generation each listener slot serves, so that
 // several servers change in one step. It is held for a few pointer moves, never around a script.
 zrt::Mutex& mutex();
 
-// Every server of the configuration has a generation, and keeps it until close() has returned.
-void open(Config& config);
+// One thread at a time changes the topology: the main thread, and between the start and the stop
+// the reload thread. That one may read it without the lock.
+const Topology& topology();
+// Under the lock. The result is to be dropped after it.
+[[nodiscard]] Topology replace(Topology next);
+
 // From here on nothing is found and no lease is given.
 void close();
 
 // How many leases scripts hold.
 uint32 leases();
 
-}  // namespace cvn::registry
+}  // namespace registry
+}  // namespace cvn

@@ -17,11 +17,12 @@ class TcpTransport final : public Transport {
 
   void attach(Receiver& receiver) override {
     wire().keeper = &receiver;
-    wire().setEvents({.Read = [](znetstream* stream, znetbuf*, ptr) { receiverOf(stream).onInput(); },
-                      .End = [](znetstream* stream, ptr) { receiverOf(stream).onInputEnd(); },
-                      .Drain = [](znetstream* stream, ptr) { receiverOf(stream).onDrain(); },
-                      .Close = [](znetstream* stream, znetresult result, const zerror* error,
-                                  ptr) { receiverOf(stream).onClose(result, error); }});
+    wire().setEvents(
+        {.Read = [](znetstream* stream, znetbuf*, ptr) { receiverOf(stream).onInput(); },
+         .End = [](znetstream* stream, ptr) { receiverOf(stream).onInputEnd(); },
+         .Drain = [](znetstream* stream, ptr) { receiverOf(stream).onDrain(); },
+         .Close = [](znetstream* stream, znetresult result, const zerror* error,
+                     ptr) { receiverOf(stream).onClose(result, error); }});
   }
   void detach() override {
     wire().setEvents({.End = [](znetstream* stream, ptr) { zrtNetStreamClose(stream); }});

@@ -56,8 +56,8 @@ class Transport {
   virtual bool takesSends() const = 0;
   virtual size_t queuedBytes() const = 0;
 
-  // Room for `size` bytes, not 0, or null. After a success commit() must be the next call, and sends
-  // so many of them, which may be none.
+  // Room for `size` bytes, not 0, or null. After a success commit() must be the next call, and
+  // sends so many of them, which may be none.
   virtual uint8* reserve(size_t size) = 0;
   virtual void commit(size_t size) = 0;
   bool send(std::string_view bytes) {

@@ -41,16 +41,15 @@ bool assemble(Generation& generation) {
     std::printf("[cvn] server '%s' disabled, skipped\n", server.Name);
     return true;
   }
-  const ServerClass& kind = *findServerClass(server.Class);
+  const ServerClass& kind = classOf(server);
   Problem problem;
   // Checked ahead of the service, so that no script has run for a server that can't start.
   if (kind.routesHosts && !VirtualHosts().build(server, problem)) {
     std::printf("[cvn] server '%s' virtual host config invalid: %s\n", server.Name, problem.text());
     return false;
   }
-  std::span<CVN_HostInfo> hosts = hostsOf(server);
-  if (!startScripts(kind.routesHosts ? hosts : hosts.first(1), kind)) return false;
-  if (kind.transport == ServerClass::kOwn) {
+  if (!startScripts(servingHostsOf(server), kind)) return false;
+  if (isCustom(server)) {
     std::printf("[cvn] server '%s' custom ready (manual assembly)\n", server.Name);
     return true;
   }

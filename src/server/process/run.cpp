@@ -7,8 +7,10 @@
 #include "server/config/server_class.h"
 #include "server/generation/reaper.h"
 #include "server/generation/registry.h"
+#include "server/pack/app_files.h"
 #include "server/process/assembly.h"
 #include "server/protocol/connection.h"
+#include "server/reload/coordinator.h"
 
 namespace cvn {
 namespace {
@@ -24,10 +26,9 @@ Failed complain(cstr what) {
   return {};
 }
 
-// Its script has built its own listeners and connections, and only its ServiceUnit closes them.
-// That comes first, while the other servers can still be found.
-bool isCustom(const GenerationRef& generation) {
-  return findServerClass(generation->server.Class)->transport == ServerClass::kOwn;
+void install(Topology topology) {
+  Lock lock(registry::mutex());
+  topology = registry::replace(std::move(topology));
 }
 
 class Process {
@@ -37,17 +38,20 @@ class Process {
   bool run() {
     if (!startEngine()) return false;
     bool started = (reaper::start() || complain("generation reaper init failed")) &&
+                   (startReloads() || complain("reload runtime init failed")) &&
                    (startServers() || complain("assemble failed, exit"));
     if (started) {
+      reload::open();
       if (config_.acme.enabled) std::puts("[cvn] acme: this version renews no certificates");
       std::puts("[cvn] running, press Ctrl+C to stop");
       platform::waitForStopSignal();
       std::puts("[cvn] stopping");
     }
+    reload::stop();
     stopServers();
     waitUntilQuiet();
     stopEngine();
-    generations_.clear();
+    install({});
     reaper::stop();
     return started;
   }
@@ -68,21 +72,29 @@ class Process {
     return true;
   }
 
-  bool startServers() {
+  // A configuration from the app pack has no file that could change.
+  bool startReloads() { return reload::start(engine_, appPack() ? "" : config_.path); }
+
+  bool createGenerations() {
+    Topology first{.config = config_.retain()};
+    Defer installAnyway([&] { install(std::move(first)); });  // So that they are retired.
     for (CVN_ServerInfo& server : config_.servers) {
       GenerationRef generation;
-      if (generations_.reserve(config_.servers.size())) {
+      if (first.servers.reserve(config_.servers.size())) {
         generation = Generation::create(server, config_);
       }
       if (!generation) {
         std::printf("[cvn] server '%s' generation create failed\n", server.Name);
         return false;
       }
-      generations_.pushReserved(std::move(generation));
+      first.servers.pushReserved(std::move(generation));
     }
-    registry::open(config_);
+    return true;
+  }
+
+  bool startServers() {
     auto assembles = [](const GenerationRef& generation) { return assemble(*generation); };
-    return std::all_of(generations_.begin(), generations_.end(), assembles) && publishAll();
+    return createGenerations() && std::ranges::all_of(generations_, assembles) && publishAll();
   }
 
   bool publishAll() {
@@ -98,11 +110,13 @@ class Process {
     return true;
   }
 
+  // A custom server's script has built its own listeners and connections, and only its ServiceUnit
+  // closes them. That comes first, while the other servers can still be found.
   void stopServers() {
     for (const GenerationRef& generation : generations_) generation->slot.reset();
     Connection::dismissAll(engine_);
     for (const GenerationRef& generation : generations_) {
-      if (!isCustom(generation)) continue;
+      if (!isCustom(generation->server)) continue;
       generation->retire();
       while (!generation->finalized()) zrtSleep(1);
     }
@@ -114,9 +128,8 @@ class Process {
   void waitUntilQuiet() {
     zdeadline graceEnds = zrtDeadlineAfter(kGraceTime),
               nextReport = zrtDeadlineAfter(kReportInterval);
-    auto done = [](const GenerationRef& generation) { return generation->finalized(); };
     for (;; zrtSleep(1)) {
-      bool finalized = std::all_of(generations_.begin(), generations_.end(), done);
+      bool finalized = Generation::allFinalized();
       uint32 leases = registry::leases();
       znetenginestats engine;
       zrtNetEngineStats(engine_, &engine);
@@ -141,13 +154,13 @@ class Process {
       zrtSleep(100);
     }
     zrtNetEngineDestroy(engine_);
-    for (CVN_ServerInfo& server : config_.servers) server.Engine = nullptr;
+    for (const GenerationRef& generation : generations_) generation->server.Engine = nullptr;
     std::puts("[cvn] engine stopped");
   }
 
   Config& config_;
   znetengine* engine_ = nullptr;
-  Vector<GenerationRef> generations_;
+  const Vector<GenerationRef>& generations_ = registry::topology().servers;
 };
 
 }  // namespace

@@ -10,8 +10,8 @@ enum class Sockets { kBind, kInherit };  // kInherit: it is to get its predecess
 // For any class but "custom". Prints what it has built.
 [[nodiscard]] bool assembleService(Generation& generation, Sockets sockets, Problem& problem);
 
-// Gives a server that asks for any port the one that a server of its name was given before, if there
-// was one. Like assembleService, for one thread at a time.
+// Gives a server that asks for any port the one that a server of its name was given before, if
+// there was one. Like assembleService, for one thread at a time.
 void recallPort(CVN_ServerInfo& server);
 
 }  // namespace cvn

@@ -4,6 +4,7 @@
 
 #include "platform/socket.h"
 #include "server/generation/service.h"
+#include "server/generation/workers.h"
 
 namespace cvn {
 
@@ -51,13 +52,10 @@ struct Connection::Roster {
   // `Visit` is a lambda without captures.
   template <class Visit>
   static void visitAll(znetengine* engine, Visit) {
-    auto task = [](znetworker*, ptr) {
+    postToEveryWorker(engine, [](znetworker*, ptr) {
       IsolateError isolated;
       for (Connection* each : ofThisWorker().connections) Visit()(*each);
-    };
-    for (uint32 worker = 0; worker < zrtNetEngineWorkerCount(engine); ++worker) {
-      while (!zrtNetEnginePost(engine, worker, task, nullptr)) zrtSleep(1);  // Its queue is full.
-    }
+    });
   }
 
   LinkedList<Connection, &Connection::link_> connections;

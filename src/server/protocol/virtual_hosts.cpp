@@ -46,8 +46,8 @@ const VirtualHosts::Alias* VirtualHosts::find(std::string_view name) const {
   return nullptr;
 }
 
-Verdict VirtualHosts::route(const zhttp1head& head, bool hostFieldRequired,
-                                        zhttptarget& target, uint32& host) const {
+Verdict VirtualHosts::route(const zhttp1head& head, bool hostFieldRequired, zhttptarget& target,
+                            uint32& host) const {
   host = 0;
   const zhttpfield* field;
   zhttpauthority authority{};
@@ -63,9 +63,9 @@ Verdict VirtualHosts::route(const zhttp1head& head, bool hostFieldRequired,
     std::string_view name = asText(targetNamesHost ? target.Host.Host : authority.Host);
     if (name.empty()) return ZHTTP_STATUS_BAD_REQUEST;
     if (const Alias* alias = find(name)) {
-host = alias->host;
-return Verdict::pass();
-}
+      host = alias->host;
+      return Verdict::pass();
+    }
   }
   return hasDefault_ ? Verdict::pass() : ZHTTP_STATUS_NOT_FOUND;
 }

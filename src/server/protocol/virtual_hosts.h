@@ -11,9 +11,10 @@ class VirtualHosts {
   // Collects the aliases of the enabled hosts, borrowing the records' texts.
   bool build(CVN_ServerInfo& server, Problem& problem);
 
-  // Finds the host, where ports play no part, and parses the target. Refuses with 400 a request that
-  // names no host properly, and with 404 one that no host takes; `host` is 0 then.
-  Verdict route(const zhttp1head& head, bool hostFieldRequired, zhttptarget& target, uint32& host) const;
+  // Finds the host, where ports play no part, and parses the target. Refuses with 400 a request
+  // that names no host properly, and with 404 one that no host takes; `host` is 0 then.
+  Verdict route(const zhttp1head& head, bool hostFieldRequired, zhttptarget& target,
+                uint32& host) const;
 
  private:
   struct Alias {

@@ -233,7 +233,7 @@ bool zrtHttpTargetParse(zstrview method, zstrview text, zhttptarget* result) {
   if (!checkArguments({method, text}, {result})) return false;
   zhttptarget target{.Method = method, .Text = text};
   bool parsed = parseTarget(classifyMethod(asText(method)), asText(text), Syntax::kStrict, target);
-  store(result, parsed ? target : zhttptarget{});
+  storeUnaligned(result, parsed ? target : zhttptarget{});
   return parsed || fail(ZERR_VALUE);
 }
 

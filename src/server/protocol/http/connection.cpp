@@ -17,9 +17,7 @@ void HttpConnection::onInputEnd() {
 
 // One that a script has taken over stays with it. Its timers are gone, though, so from now on
 // silence may well be for good.
-void HttpConnection::onOutdated() {
-  handedOver_ ? setIdleTimeout(service().idleTimeout) : serve();
-}
+void HttpConnection::onOutdated() { handedOver_ ? setIdleTimeout(service().idleTimeout) : serve(); }
 
 void HttpConnection::serve() {
   IsolateError isolated;
@@ -65,7 +63,8 @@ Verdict HttpConnection::begin() {
     return ZHTTP_STATUS_REQUEST_HEADER_FIELDS_TOO_LARGE;
   }
   bool modern = head.Version == ZHTTP_VERSION_1_1;
-  if (verdict.passes()) verdict = server.virtualHosts.route(head, modern, request.target, request.host);
+  if (verdict.passes())
+    verdict = server.virtualHosts.route(head, modern, request.target, request.host);
   if (verdict.passes()) verdict = request.planBody(server.bodyLimit);
   if (!verdict.passes()) return verdict;
 

@@ -6,7 +6,8 @@
 // turn, which is of bounded length, does the sending, so a long pipeline shares its worker too.
 //
 // After a reload it moves to the new generation between two requests; closing it would race with a
-// request that is on its way. It waits for an empty queue, which may borrow the old script's memory.
+// request that is on its way. It waits for an empty queue, which may borrow the old script's
+// memory.
 #pragma once
 
 #include "server/protocol/connection.h"

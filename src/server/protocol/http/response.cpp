@@ -95,8 +95,7 @@ void Response::sendCopy(std::string_view body) const {
 
 void Response::sendLasting(zbytesview body) const {
   if (body.Size <= kInlineLimit || !wantsBody()) return sendCopy(asText(body));
-  if (sendHead(body.Size, 0, [](uint8*) { return true; }) &&
-      !transport.sendLasting(body)) {
+  if (sendHead(body.Size, 0, [](uint8*) { return true; }) && !transport.sendLasting(body)) {
     transport.close();
   }
 }

@@ -25,7 +25,7 @@ struct Response {
   // Each closes the transport if the response can't be queued whole.
   void sendCopy(std::string_view body) const;
   void sendLasting(zbytesview body) const;  // Memory that outlives the transport.
-  void sendFile(zrt::ServedFile file) const;
+  void sendFile(zrt::file::ServedFile file) const;
 
  private:
   template <class Fill>

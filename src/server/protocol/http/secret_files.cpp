@@ -56,7 +56,10 @@ bool SecretFiles::add(cstr path, cstr below) {
   if (isBlank(path)) return true;
   Owned<char> resolved = resolveAppPath(path);
   if (resolved && below) resolved.reset(zrtPathJoin(resolved.get(), below));
-  return resolved && paths_.push(std::move(resolved));
+  auto same = [&](const Owned<char>& known) {
+    return std::string_view(known.get()) == resolved.get();
+  };
+  return resolved && (std::ranges::any_of(paths_, same) || paths_.push(std::move(resolved)));
 }
 
 bool SecretFiles::contains(std::string_view path, const zfileinfo& file) {

@@ -16,6 +16,7 @@ namespace cvn {
 
 class SecretFiles {
  public:
+  // Adds those of one more configuration.
   bool collect(Config& config);
 
   // Both from any thread. `path` is how the file was asked for.

@@ -1,6 +1,7 @@
 #include "server/protocol/http/service.h"
 
 #include "server/config/fields.h"
+#include "server/generation/registry.h"
 #include "server/protocol/http/connection.h"
 
 namespace cvn {
@@ -43,9 +44,15 @@ bool HttpService::readLimits(const CVN_ServerInfo& server, Problem& problem) {
   return true;
 }
 
+// Servers that a reload leaves alone may have secrets that the new configuration doesn't name.
+bool HttpService::collectSecrets(Config& config) {
+  auto collect = [&](const GenerationRef& running) { return secrets.collect(*running->config); };
+  return secrets.collect(config) && std::ranges::all_of(registry::topology().servers, collect);
+}
+
 bool HttpService::openSites(Generation& generation, Problem& problem) {
   std::span<CVN_HostInfo> hosts = hostsOf(generation.server);
-  if (!sites.resize(hosts.size()) || !secrets.collect(*generation.config)) {
+  if (!sites.resize(hosts.size()) || !collectSecrets(*generation.config)) {
     return problem.set("http static site cache allocation failed");
   }
   for (size_t i = 0; i < hosts.size(); ++i) {

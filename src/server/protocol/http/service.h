@@ -32,6 +32,7 @@ class HttpService final : public Service {
   };
 
   bool readLimits(const CVN_ServerInfo& server, Problem& problem);
+  bool collectSecrets(Config& config);
   bool openSites(Generation& generation, Problem& problem);
 
   zrt::Vector<Spare> spares_;

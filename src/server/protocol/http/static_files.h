@@ -10,7 +10,8 @@ namespace cvn {
 
 class StaticFiles {
  public:
-  StaticFiles(Transport& transport, const zhttp1head& request, const Site& site, SecretFiles& secrets)
+  StaticFiles(Transport& transport, const zhttp1head& request, const Site& site,
+              SecretFiles& secrets)
       : transport_(transport), request_(request), site_(site), secrets_(secrets) {}
 
   // Sends the file that the target names, or a page that says why not. `pathLimit` bounds the

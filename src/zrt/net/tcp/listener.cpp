@@ -302,8 +302,8 @@ void zrtNetListenConfigInit(znetlistenconfig* config) {
 }
 
 znetlistener* zrt::net::listenLater(znetengine* engine, const znetlistenconfig* given,
-                           const znetlistenerevents* events, const znetstreamevents* streamEvents,
-                           ptr data) {
+                                    const znetlistenerevents* events,
+                                    const znetstreamevents* streamEvents, ptr data) {
   if (!engine || !engine->isRunning()) {
     return kCreate.fail(engine ? ZERR_CLOSED : ZERR_ARGUMENT,
                         "TCP listener requires a running engine");
@@ -318,7 +318,7 @@ znetlistener* zrt::net::listenLater(znetengine* engine, const znetlistenconfig* 
     return nullptr;
   }
   return WorkerObject::create<znetlistener>(engine->workerFor(config.Affinity), std::move(socket),
-                                         std::move(slots), config, events, streamEvents, data);
+                                            std::move(slots), config, events, streamEvents, data);
 }
 
 void zrt::net::startAccepting(znetlistener* listener) { listener->schedule(); }

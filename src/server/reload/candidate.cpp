@@ -1,0 +1,69 @@
+#include "server/reload/candidate.h"
+
+#include "server/config/server_class.h"
+#include "server/protocol/assembly.h"
+#include "server/protocol/virtual_hosts.h"
+
+namespace cvn {
+namespace {
+
+bool compile(CVN_HostInfo& host, Snapshot& snapshot, Problem& problem) {
+  const ServerClass& kind = classOf(*host.Server);
+  if (!host.Enabled || (!hasScript(host) && kind.servesFiles)) return true;
+  if (!hasScript(host)) {
+    return problem.set("class '%s' host '%s' requires devfile", host.Server->Class, host.Name);
+  }
+  ScriptRef script = loadScript(&host, snapshot.read(host.DevFile));
+  if (!script) return problem.set("host '%s' script compile failed", host.Name);
+  if (kind.name == "ws" && !script->entries.WsText && !script->entries.WsBinary) {
+    return problem.set("ws host '%s' requires script exporting WsText/WsBinary", host.Name);
+  }
+  publishScript(&host, std::move(script));
+  return true;
+}
+
+}  // namespace
+
+Candidate::~Candidate() {
+  if (generation_ && !published_) generation_->retire();
+}
+
+bool Candidate::build(CVN_ServerInfo& server, Config& config, Snapshot& snapshot,
+                      Problem& problem) {
+  generation_ = Generation::create(server, config);
+  if (!generation_) return problem.set("generation create failed");
+  if (!server.Enabled) return true;
+  if (classOf(server).routesHosts && !VirtualHosts().build(server, problem)) return false;
+  for (CVN_HostInfo& host : servingHostsOf(server)) {
+    if (!compile(host, snapshot, problem)) return false;
+  }
+  if (inherits_) server.PortBound = predecessor_->server.PortBound;
+  return assembleService(*generation_, inherits_ ? Sockets::kInherit : Sockets::kBind, problem);
+}
+
+bool Candidate::canListen() const {
+  const SlotPtr& slot = inherits_ ? predecessor_->slot : generation_->slot;
+  return !slot || slot->intact();
+}
+
+// Default hosts succeed each other whatever their names.
+ScriptRef Candidate::predecessorOf(const CVN_HostInfo& host) const {
+  if (!predecessor_) return nullptr;
+  CVN_ServerInfo& before = predecessor_->server;
+  return retainScript(&host == host.Server->DefaultHost ? before.DefaultHost
+                                                        : cvnHostFind(&before, host.Name));
+}
+
+void Candidate::initialize() {
+  for (CVN_HostInfo& host : hostsOf(generation_->server)) {
+    if (ScriptRef script = retainScript(&host)) script->initialize(predecessorOf(host).get());
+  }
+}
+
+void Candidate::publish() {
+  if (inherits_) generation_->slot = std::move(predecessor_->slot);
+  generation_->publish();
+  published_ = true;
+}
+
+}  // namespace cvn

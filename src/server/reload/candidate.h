@@ -1,0 +1,42 @@
+// A generation on its way to replacing a running one. Its steps come in the order of the methods,
+// and only build() can fail. One that is dropped before publish() leaves the running server as it
+// was.
+#pragma once
+
+#include "server/generation/generation.h"
+#include "server/reload/snapshot.h"
+
+namespace cvn {
+
+class Candidate {
+ public:
+  // `predecessor` is null for a new server. With `inherits` it gets that one's sockets.
+  Candidate(Generation* predecessor, bool inherits)
+      : predecessor_(predecessor), inherits_(inherits) {}
+  Candidate(Candidate&&) = default;
+  ~Candidate();
+
+  // Compiles the scripts, builds the service, and binds sockets that are to be its own. No script
+  // runs yet.
+  [[nodiscard]] bool build(CVN_ServerInfo& server, Config& config, Snapshot& snapshot,
+                           Problem& problem);
+  // Whether the sockets that it is to have are all open.
+  [[nodiscard]] bool canListen() const;
+  // Runs each host's old ServiceSwap and new ServiceInit.
+  void initialize();
+  // Under the topology lock.
+  void publish();
+
+  Generation& generation() const { return *generation_; }
+  bool inherits() const { return inherits_; }
+
+ private:
+  ScriptRef predecessorOf(const CVN_HostInfo& host) const;
+
+  GenerationRef generation_;
+  Generation* predecessor_;
+  bool inherits_;
+  bool published_ = false;
+};
+
+}  // namespace cvn

@@ -1,0 +1,190 @@
+#include "server/reload/coordinator.h"
+
+#include "server/reload/apply.h"
+#include "zrt/core/concat.h"
+#include "zrt/core/linked_list.h"
+#include "zrt/core/lock.h"
+#include "zrt/core/thread.h"
+
+namespace cvn::reload {
+namespace {
+
+using namespace zrt;
+
+constexpr size_t kQueueLimit = 64, kResultsKept = 256;
+
+struct Request {
+  bool replaces(const Request& older) const {
+    return !server || (older.server && std::string_view(server.get()) == older.server.get());
+  }
+
+  Owned<char> server, host;  // Null for all.
+  CVN_ReloadResult* result = nullptr;
+  bool superseded = false, committing = false;
+  Link<Request> link;
+};
+
+// Fixed while the thread runs.
+constinit znetengine* gEngine = nullptr;
+constinit cstr gConfigPath = nullptr;
+constinit zthread* gThread = nullptr;
+
+// Guards all below it and the flags of the requests. No other lock but the heap's is taken under
+// it.
+constinit Mutex gMutex;
+constinit Condition gChanged;
+constinit enum { kStarting, kOpen, kStopping } gPhase = kStarting;
+constinit LinkedList<Request, &Request::link> gQueue;
+constinit Request* gRunning = nullptr;
+constinit CVN_ReloadId gLastId = 0;
+constinit CVN_ReloadResult gResults[kResultsKept] = {};  // By id modulo their number.
+
+void report(const Request& request, CVN_ReloadState state, cstr message) {
+  CVN_ReloadResult& result = *request.result;
+  result.State = state;
+  result.Message[std::string_view(message).copy(result.Message, sizeof result.Message - 1)] = 0;
+}
+
+void drop(Request* queued, CVN_ReloadState state, cstr message) {
+  report(*queued, state, message);
+  gQueue.remove(queued);
+  destroy(queued);
+}
+
+// Far fewer requests are unfinished than there are results, so this finds one.
+CVN_ReloadResult& takeResult() {
+  for (;;) {
+    CVN_ReloadResult& result = gResults[++gLastId % kResultsKept];
+    if (result.State != CVN_RELOAD_ACCEPTED && result.State != CVN_RELOAD_PREPARING) {
+      return result = {.Id = gLastId};
+    }
+  }
+}
+
+void describeTarget(const Request& request, CVN_ReloadResult& result) {
+  cstr format = request.host ? "host:%s/%s" : request.server ? "server:%s" : "all";
+  std::snprintf(result.Target, sizeof result.Target, format, request.server.get(),
+                request.host.get());
+}
+
+CVN_ReloadId enqueue(Owned<Request> request) {
+  Lock lock(gMutex);
+  if (gPhase != kOpen) return 0;
+  size_t waiting = 0;
+  for (Request* older : gQueue) {
+    if (request->replaces(*older)) {
+      drop(older, CVN_RELOAD_SUPERSEDED, "superseded by newer desired state");
+    } else {
+      ++waiting;
+    }
+  }
+  if (waiting >= kQueueLimit) return 0;
+  if (gRunning && !gRunning->committing && request->replaces(*gRunning))
+    gRunning->superseded = true;
+  request->result = &takeResult();
+  describeTarget(*request, *request->result);
+  report(*request, CVN_RELOAD_ACCEPTED, "accepted");
+  gQueue.pushBack(request.release());
+  gChanged.notifyOne();
+  return gLastId;
+}
+
+CVN_ReloadId submit(cstr server, cstr host) {
+  IsolateError isolated;
+  Owned<Request> request(new (onHeap()) Request);
+  if (!request || (server && !(request->server = concat({server}))) ||
+      (host && !(request->host = concat({host})))) {
+    return 0;
+  }
+  return enqueue(std::move(request));
+}
+
+bool mayCommit() {
+  Lock lock(gMutex);
+  return gRunning->committing = !gRunning->superseded;
+}
+
+// Called with the mutex, which it lets go of meanwhile.
+void carryOut(Request& request) {
+  report(request, CVN_RELOAD_PREPARING, "preparing immutable snapshot");
+  Problem problem;
+  bool active;
+  uint64 revision;
+  {
+    Unlock unlocked(gMutex);
+    Snapshot snapshot;
+    active =
+        applyReload({gEngine, gConfigPath, request.server.get(), request.host.get(), mayCommit},
+                    snapshot, problem);
+    revision = snapshot.revision();
+  }
+  request.result->Revision = revision;
+  if (active) {
+    report(request, CVN_RELOAD_SUCCEEDED, "active");
+  } else if (request.superseded) {
+    report(request, CVN_RELOAD_SUPERSEDED, "superseded before publication");
+  } else {
+    report(request, CVN_RELOAD_FAILED, problem.text());
+  }
+}
+
+int32 run(ptr) {
+  Lock lock(gMutex);
+  for (;;) {
+    gChanged.waitUntil(gMutex, ZRT_DEADLINE_NEVER,
+                       [] { return !gQueue.empty() || gPhase == kStopping; });
+    Owned<Request> request(gQueue.popFront());
+    if (!request) return 0;
+    gRunning = request.get();
+    carryOut(*request);
+    gRunning = nullptr;
+  }
+}
+
+}  // namespace
+
+bool start(znetengine* engine, cstr configPath) {
+  gEngine = engine;
+  gConfigPath = configPath;
+  gThread = zrtThreadCreate(run, nullptr, 0);
+  return gThread != nullptr;
+}
+
+void open() {
+  Lock lock(gMutex);
+  gPhase = kOpen;
+}
+
+void stop() {
+  {
+    Lock lock(gMutex);
+    gPhase = kStopping;
+    if (gRunning && !gRunning->committing) gRunning->superseded = true;
+    for (Request* queued : gQueue) drop(queued, CVN_RELOAD_CANCELLED, "cancelled by shutdown");
+    gChanged.notifyOne();
+  }
+  if (ThreadPtr thread{std::exchange(gThread, nullptr)}) zrtThreadWait(thread.get());
+}
+
+}  // namespace cvn::reload
+
+using namespace cvn::reload;
+
+CVN_ReloadId cvnReloadHostSubmit(CVN_HostInfo* host) {
+  bool named = host && host->Name && host->Server && host->Server->Name;
+  return named ? submit(host->Server->Name, host->Name) : 0;
+}
+CVN_ReloadId cvnReloadServerSubmit(cstr name) { return name ? submit(name, nullptr) : 0; }
+CVN_ReloadId cvnReloadAllSubmit() { return submit(nullptr, nullptr); }
+
+bool cvnReloadHost(CVN_HostInfo* host) { return cvnReloadHostSubmit(host) != 0; }
+bool cvnReloadServer(cstr name) { return cvnReloadServerSubmit(name) != 0; }
+bool cvnReloadAll() { return cvnReloadAllSubmit() != 0; }
+
+bool cvnReloadQuery(CVN_ReloadId id, CVN_ReloadResult* result) {
+  Lock lock(gMutex);
+  const CVN_ReloadResult& kept = gResults[id % kResultsKept];
+  if (id == 0 || !result || kept.Id != id) return false;
+  *result = kept;
+  return true;
+}

@@ -1,0 +1,88 @@
+/* The script of the reload tests, which put a line that defines VERSION in front of it. Each answer
+ * is a line of text. */
+#include <cvnbase.h>
+#include <stdio.h>
+#include <stdlib.h>
+#include <string.h>
+
+static CVN_HostInfo* self;
+static int64 ancestors;
+
+static void tick(ptr data) { cvnTimerAfter(self, 1, tick, NULL); }
+
+void ServiceInit(CVN_HostInfo* host) {
+  self = host;
+  zvalue* inherited = cvnSwapTake(host);
+  if (inherited) zrtValueGetInt(inherited, &ancestors);
+  zrtValueRelease(inherited);
+  printf("> init %s %d\n", host->Server->Name, VERSION);
+  tick(NULL);
+#ifdef ON_INIT
+  ON_INIT;
+#endif
+}
+
+bool ServiceSwap(CVN_HostInfo* host, zvalue** value) {
+  *value = zrtValueInt(ancestors + 1);
+  return true;
+}
+
+void ServiceUnit(CVN_HostInfo* host) { printf("> unit %s %d\n", host->Server->Name, VERSION); }
+
+static void release(ptr context, cbytes data, size_t size) {}
+
+static void send(CVN_HttpReq* request, const void* data, size_t size) {
+  if (request->tcp) zrtNetStreamSend(request->tcp, data, size);
+}
+
+static CVN_RequestResult say(CVN_HttpReq* request, const char* format, ...) {
+  char body[600], response[700];
+  va_list arguments;
+  va_start(arguments, format);
+  int size = vsprintf(body, format, arguments);
+  send(request, response,
+       sprintf(response, "HTTP/1.1 200 OK\r\nContent-Length: %d\r\n\r\n%s", size, body));
+  return CVN_OK;
+}
+
+CVN_RequestResult RequestProc(CVN_HttpReq* request) {
+  static char lent[1000000];
+  char target[100], *name;
+  sprintf(target, "%.*s", (int)request->head->Target.Size, request->head->Target.Data);
+  if ((name = strchr(target, '?'))) *name++ = 0;
+
+  if (!strcmp(target, "/version")) return say(request, "%d", VERSION);
+  if (!strcmp(target, "/ancestors")) return say(request, "%d", (int)ancestors);
+  if (!strcmp(target, "/bound")) return say(request, "%d", request->server->PortBound);
+  if (!strcmp(target, "/all")) return say(request, "%d", (int)cvnReloadAllSubmit());
+  if (!strcmp(target, "/server")) return say(request, "%d", (int)cvnReloadServerSubmit(name));
+  if (!strcmp(target, "/host")) {
+    return say(request, "%d", (int)cvnReloadHostSubmit(cvnHostFind(request->server, name)));
+  }
+  if (!strcmp(target, "/query")) {
+    CVN_ReloadResult result;
+    if (!cvnReloadQuery(atoi(name), &result)) return say(request, "0||0|");
+    return say(request, "%d|%s|%llu|%s", result.State, result.Target,
+               (unsigned long long)result.Revision, result.Message);
+  }
+  if (!strcmp(target, "/lease")) return say(request, "%p", cvnServerFind(name));
+  if (!strcmp(target, "/release")) {
+    CVN_ServerInfo* server = (CVN_ServerInfo*)strtoull(name, NULL, 16);
+    say(request, "%s", server->DefaultHost->Name);
+    cvnServerRelease(server);
+    return CVN_OK;
+  }
+  if (!strcmp(target, "/lent")) { /* The send queue borrows this script's memory. */
+    const char* head = "HTTP/1.1 200 OK\r\nContent-Length: 1000000\r\n\r\n";
+    memset(lent, '0' + VERSION, sizeof lent);
+    zrtNetSocketSet(zrtNetStreamSocket(request->tcp), ZNET_OPTION_SEND_BUFFER, 4096);
+    send(request, head, strlen(head));
+    zrtNetStreamSendRef(request->tcp, lent, sizeof lent, release, NULL);
+    return CVN_OK;
+  }
+  if (!strcmp(target, "/keep")) {
+    say(request, "kept");
+    return CVN_TAKEOVER;
+  }
+  return CVN_FALLBACK;
+}

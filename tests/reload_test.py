@@ -1,0 +1,240 @@
+"""Replacing scripts and servers while they run."""
+import os
+import re
+import socket
+import time
+import unittest
+
+from harness import Client, eventually, post, request
+from reloading import FAILED, PREPARING, SUCCEEDED, SUPERSEDED, ReloadTest
+
+
+def fingerprint(*pieces):
+    value = 0xCBF29CE484222325
+    for byte in b"".join(pieces):
+        value = (value ^ byte) * 0x100000001B3 % 2**64
+    return value
+
+
+class Reload(ReloadTest):
+    def said(self):
+        return re.findall(r"^> (.*)", self.server.output, re.M)
+
+    def test_the_new_script_takes_over_the_port_the_connections_and_a_value(self):
+        server = self.start_services(self.service())
+        idle = server.connect()
+        self.assertEqual(idle.get("/version").body, b"1")
+        for version, what, target in [
+            (2, "/all", "all"),
+            (3, "/server?web", "server:web"),
+            (4, "/host?default", "host:web/default"),
+        ]:
+            self.write_script(version)
+            files = [self.folder / "cvn.json", self.folder / "site.c"]
+            revision = fingerprint(*(bytes(each) + each.read_bytes() for each in files))
+            self.assertEqual(self.reload(what), (SUCCEEDED, target, revision, "active"))
+            self.wait_until_finalized(version - 1)  # The idle connection does not hold it.
+        answers = [int(idle.get(each).body) for each in ["/version", "/ancestors", "/bound"]]
+        self.assertEqual(answers, [4, 3, self.port])
+        self.assertIn("http prepared on", server.output)
+        self.assertIn("'web': candidate active on retained listener; old generation", server.stop())
+        order = ["init 1", "init 2", "unit 1", "init 3", "unit 2", "init 4", "unit 3", "unit 4"]
+        self.assertEqual([line.replace(" web", "") for line in self.said()], order)
+
+    def test_whatever_can_still_reach_the_old_script_keeps_it(self):
+        server = self.start_services(self.service())
+        halfway = server.connect().send(post("/version", b"ab")[:-1])
+        slow = server.connect(receive_buffer=4096).send(request("/lent"))
+        slow.read(with_body=False)
+        taken_over = server.connect()
+        taken_over.get("/keep")
+        lease = self.control.get("/lease?web").body.decode()
+        self.write_script(2)
+        self.reload()
+        self.assertEqual(halfway.send(b"b").read().body, b"1")
+        self.assertEqual(halfway.get("/version").body, b"2")
+        taken_over.close()
+        time.sleep(0.1)
+        self.assertNotIn("unit web 1", self.said())
+        self.assertEqual(slow.input.read(1_000_000), b"1" * 1_000_000)
+        server.wait_for("> unit web 1")
+        time.sleep(0.1)
+        self.assertNotIn("finalized", server.output)
+        self.assertEqual(self.control.get(f"/release?{lease}").body, b"default")
+        self.wait_until_finalized(1)
+
+    def test_connections_of_replaced_scripts_time_out_and_end_with_the_process(self):
+        other = self.reserve_port()
+        server = self.start_services(self.service(), self.service("b", port=other, idle_timeout=300))
+        clients = [server.connect(), eventually(lambda: self.keep(other))]
+        clients[0].get("/keep")
+        self.reload()
+        self.assertEqual(clients[1].rest(), b"")
+        server.wait_for("> unit b 1").stop()
+        self.assertEqual(clients[0].rest(), b"")
+
+    def keep(self, port):
+        """A connection that the script has taken over, unless it timed out before that."""
+        client = Client(port).send(request("/keep"))
+        return client.input.peek(1) and client.read() and client
+
+    def test_servers_are_added_moved_and_removed(self):
+        first, second = self.reserve_port(), self.reserve_port()
+        self.start_services(self.service())
+        self.write_services(self.service(), self.service("b", port=first))
+        self.assertEqual(self.outcome(self.submit("/server?b")).message, "server not found")
+        self.reload()
+        idle, halfway = Client(first), Client(first)
+        self.assertEqual([each.get("/ancestors").body for each in (idle, halfway)], [b"0", b"0"])
+        halfway.send(post("/version", b"ab").replace(b"\r\n", b"\r\nExpect: 100-continue\r\n", 1)[:-2])
+        self.assertEqual(halfway.read().status, 100)
+
+        self.write_services(self.service(), self.service("b", port=second))
+        self.reload("/server?b")
+        self.assertEqual(idle.rest(), b"")
+        self.assertEqual(halfway.send(b"ab" + request("/version")).read().body, b"1")
+        self.assertEqual(halfway.rest(), b"")
+        moved = Client(second)
+        self.assertEqual(moved.get("/ancestors").body, b"1")
+
+        self.write_services(self.service(), self.service("b", port=second, enabled=False))
+        self.reload()
+        self.assertEqual(moved.rest(), b"")
+        self.write_services(self.service())
+        self.assertIn("use reload-all", self.outcome(self.submit("/server?b")).message)
+        self.reload()
+        self.wait_until_finalized(6)
+        for port in first, second:
+            self.assertRaises(ConnectionError, socket.create_connection, ("127.0.0.1", port))
+
+    def test_an_app_keeps_the_port_that_it_was_given(self):
+        app = {"class": "app", "name": "app", "path": "www", "devfile": "site.c"}
+        server = self.start_services(self.service(), app)
+        port = int(re.search(r"'app' http bound on 127.0.0.1:(\d+)", server.output)[1])
+        client = Client(port)
+        self.write_services(self.service(), {**app, "window": {"width": 1}})
+        self.reload()
+        self.assertEqual(int(client.get("/bound").body), port)
+        self.assertIn("app 'app': window fields changed; restart required", server.output)
+
+    def test_a_reload_that_fails_changes_nothing(self):
+        self.write("broken.c", "int main( {")
+        self.write("own.c", "")
+        taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
+        host = {"name": "h", "host": "h"}
+        web = self.service(hosts=[host])
+        own = {"class": "custom", "name": "own", "devfile": "own.c", "setting": 1}
+        spare = self.service("b", port=self.reserve_port())
+        server = self.start_services(web, own)
+        self.write_script(2)
+        for what, services, message in [
+            ("/all", [web, own, {}], "field 'class' must be"),
+            ("/all", [web, own, {**spare, "devfile": "broken.c"}], "script compile failed"),
+            ("/all", [web, own, spare, {**spare, "name": "c", "port": taken}], "listen failed"),
+            ("/all", [web, own, {**spare, "path": "absent"}], "cannot open static root"),
+            ("/all", [web, own, {"class": "tcp", "name": "t", "port": 1}], "requires devfile"),
+            ("/all", [{**web, "backlog": 7}, own], "same endpoint changed immutable"),
+            ("/server?web", [{**web, "class": "app"}], "same endpoint changed immutable"),
+            ("/all", [web, {**own, "setting": 2}], "custom server topology/config changed"),
+            ("/all", [web], "removing custom server requires restart"),
+            ("/server?own", [web, own], "server class cannot reload online"),
+            ("/server?web", [{**own, "name": "web"}], "custom server has no online"),
+            ("/host?h", [self.service(), own], "target host no longer exists"),
+        ]:
+            with self.subTest(message):
+                self.write_services(*services)
+                result = self.outcome(self.submit(what))
+                self.assertEqual(result.state, FAILED)
+                self.assertIn(message, result.message)
+        self.write_services(web, own, workers=3)
+        self.assertIn("engine.workers changed", self.outcome(self.submit()).message)
+        (self.folder / "cvn.json").unlink()
+        self.assertEqual(self.outcome(self.submit()).message, "config snapshot read failed")
+        self.assertEqual((server.get("/version").body, self.said()), (b"1", ["init web 1"]))
+
+        self.write_services(web, own, spare)
+        self.reload()
+        self.assertEqual(server.output.count("custom ready"), 1)
+
+    def test_no_allocation_that_fails_does_harm(self):
+        """ServiceInit runs on the reload thread, and so can doom an allocation of the next reload."""
+        spare = self.reserve_port()
+        server = self.start_services(self.service())
+        for count in range(10_000):
+            self.write_services(self.service())
+            self.write_script(1, f"zrtMemDebugFailAfter({count})")
+            self.reload()
+            self.write_services(self.service(), self.service("b", port=spare, devfile=""))
+            self.write_script(2, 'printf("> doomed %d\\n", zrtMemDebugFailTriggered()); zrtMemDebugFailClear()')
+            succeeded = self.outcome(self.submit()).state == SUCCEEDED
+            self.assertEqual(server.get("/version").body, b"2" if succeeded else b"1")
+            if succeeded and "doomed 0" in self.said():
+                break
+        self.assertGreater(count, 30)
+        server.stop()
+        said = self.said()
+        self.assertEqual(said.count("init web 2"), said.count("unit web 2"))
+
+    def hold_a_reload(self):
+        """Starts one that stops where it reads the configuration, and returns a way to let it go."""
+        config = self.folder / "cvn.json"
+        text = config.read_text()
+        config.unlink()
+        os.mkfifo(config)
+        number = self.submit("/server?web")
+        pipe = config.open("w")
+        self.write("next.json", text).rename(config)
+        return number, lambda: (pipe.write(text), pipe.close())
+
+    def test_newer_requests_replace_older_ones(self):
+        self.start_services(self.service())
+        running, release = self.hold_a_reload()
+        self.assertEqual(self.query(running).state, PREPARING)
+        others = [self.submit(f"/server?{n}") for n in range(64)]
+        self.assertEqual(others, list(range(2, 66)))
+        self.assertEqual((self.submit("/server?more"), self.submit("/server?0")), (0, 66))
+        self.assertEqual(self.query(2), (SUPERSEDED, "server:0", 0, "superseded by newer desired state"))
+        last = self.submit()
+        self.assertEqual({self.query(each).state for each in others}, {SUPERSEDED})
+        release()
+        self.assertEqual(self.outcome(running).message, "superseded before publication")
+        self.assertEqual(self.outcome(last).state, SUCCEEDED)
+        self.assertEqual(self.said().count("init web 1"), 2)
+        self.assertEqual(self.query(last + 256).state, 0)
+
+    def test_a_client_that_comes_before_its_server_runs_waits(self):
+        other = self.reserve_port()
+        self.start_services(self.service())
+        self.write_services(self.service(), self.service("b", port=other, devfile="slow.c"))
+        gate = self.folder / "gate"
+        self.write_script(2, f'while (!zrtFileExists("{gate}")) zrtSleep(5)', "slow.c")
+        self.submit()
+        self.server.wait_for("> init b 2")
+        early = Client(other).send(request("/version"))
+        time.sleep(0.05)
+        gate.touch()
+        self.assertEqual(early.read().body, b"2")
+
+    def test_a_folder_is_deployed_by_swapping_a_link(self):
+        for release in "ab":
+            self.write(f"{release}/index.html", release)
+            self.write_script(1, name=f"{release}/site.c")
+        (self.folder / "current").symlink_to("a")
+        server = self.start_services(self.service(path="current", devfile="current/site.c"))
+        (self.folder / "link").symlink_to("b")
+        (self.folder / "link").rename(self.folder / "current")
+        self.reload()
+        self.assertEqual((server.get("/").body, server.get("/site.c").status), (b"b", 404))
+
+    def test_a_stop_may_come_at_any_moment(self):
+        for delay in range(12):
+            server = self.start_services(self.service())
+            self.write_script(2, "cvnReloadAll()")
+            self.submit()
+            time.sleep(delay * 0.003)
+            output = server.stop()
+            self.assertEqual(output.count("> init"), output.count("> unit"))
+            self.assertEqual(output.count("script loaded"), output.count("generation finalized"))
+
+
+unittest.main()

@@ -1,0 +1,52 @@
+"""What the tests of reloading share: versions of the script reload.c, and asking it for reloads."""
+import json
+from collections import namedtuple
+
+from harness import PROJECT, ServerTest, eventually
+
+ACCEPTED, PREPARING, SUCCEEDED, FAILED, SUPERSEDED, CANCELLED = range(1, 7)
+SCRIPT = (PROJECT / "tests/reload.c").read_text()
+
+Result = namedtuple("Result", "state target revision message")
+
+
+class ReloadTest(ServerTest):
+    def write_script(self, version, on_init="", name="site.c"):
+        """Replaces the script in one step."""
+        text = f"#define VERSION {version}\n#define ON_INIT {on_init}\n{SCRIPT}"
+        self.write("next.c", text).rename(self.folder / name)
+
+    def service(self, name="web", **settings):
+        common = {"class": "http", "ip": "127.0.0.1", "path": "www", "devfile": "site.c"}
+        return {**common, "name": name, "port": self.port, **settings}
+
+    def write_services(self, *services, workers=2):
+        (self.folder / "www").mkdir(exist_ok=True)
+        config = {"engine": {"workers": workers}, "services": services}
+        return self.write("cvn.json", json.dumps(config))
+
+    def start_services(self, *services):
+        """The first is to be an HTTP server on self.port that stays."""
+        self.write_script(1)
+        self.server = self.launch(self.write_services(*services)).wait_for("[cvn] running")
+        self.control = self.server.connect()
+        return self.server
+
+    def submit(self, what="/all"):
+        return int(self.control.get(what).body)
+
+    def query(self, number):
+        state, target, revision, message = self.control.get(f"/query?{number}").body.split(b"|")
+        return Result(int(state), target.decode(), int(revision), message.decode())
+
+    def outcome(self, number):
+        eventually(lambda: self.query(number).state not in (ACCEPTED, PREPARING))
+        return self.query(number)
+
+    def reload(self, what="/all"):
+        result = self.outcome(self.submit(what))
+        self.assertEqual(result.message, "active", self.server.output[-2000:])
+        return result
+
+    def wait_until_finalized(self, count):
+        eventually(lambda: self.server.output.count("generation finalized") >= count)
