@@ -2,7 +2,11 @@
 #ifndef ZRT_TLS_H
 #define ZRT_TLS_H
 
+#include "zrt/tls_certificate.h"
 #include "zrt/tls_context.h"
+#include "zrt/tls_extension.h"
+#include "zrt/tls_message.h"
+#include "zrt/tls_negotiate.h"
 #include "zrt/tls_registry.h"
 
 #endif
