@@ -241,10 +241,15 @@ typedef bool (*CVN_ServiceSwapProc)(CVN_HostInfo* pHost, zvalue** ppValue);
  * worker serves nobody else. */
 typedef CVN_RequestResult (*CVN_RequestProc)(CVN_HttpReq* pReq);
 
+/* A "tcp" server: Open first, Close last and exactly once. What Data leaves in the buffer is there
+ * again with the next bytes, up to "recv_limit". The stream is the server's, which closes it when
+ * the client has ended its side; the script sends on it and may close it. */
 typedef void (*CVN_EventOpenProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn);
 typedef void (*CVN_EventDataProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, znetbuf* pBuffer);
 typedef void (*CVN_EventCloseProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, znetresult eResult,
                                    const zerror* pError);
+/* A "udp" server. A datagram is cut to "recv_limit", or 2048 bytes. The socket's data is the
+ * server's. */
 typedef void (*CVN_EventDgramProc)(CVN_HostInfo* pHost, znetudp* pUdp,
                                    const znetudpmessage* pMessage);
 

@@ -86,3 +86,34 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   }
   return CVN_FALLBACK;
 }
+
+/* As a "tcp" server it greets, and answers each line with its version in front. */
+
+static void sendOn(CVN_StreamConn* connection, const void* data, size_t size) {
+  if (connection->tcp) zrtNetStreamSend(connection->tcp, data, size);
+}
+
+void EventOpen(CVN_HostInfo* host, CVN_StreamConn* connection) {
+  puts("> open");
+  sendOn(connection, "hello\n", 6);
+}
+
+void EventData(CVN_HostInfo* host, CVN_StreamConn* connection, znetbuf* input) {
+  char line[100000] = {'0' + VERSION};
+  for (size_t end; (end = zrtNetBufFind(input, '\n', 0)) < sizeof line - 1;) {
+    sendOn(connection, line, 1 + zrtNetBufRead(input, line + 1, end + 1));
+  }
+}
+
+void EventClose(CVN_HostInfo* host, CVN_StreamConn* connection, znetresult result,
+                const zerror* error) {
+  printf("> close %s\n", result == ZNET_RESULT_OK ? "ok" : "failed");
+}
+
+/* As a "udp" server it does the same with each datagram, except one that closes its socket. */
+void EventDgram(CVN_HostInfo* host, znetudp* socket, const znetudpmessage* message) {
+  char version = '0' + VERSION;
+  znetspan spans[] = {{(cbytes)&version, 1}, {message->Data, message->Size}};
+  zrtNetUdpSendVecTo(socket, &message->Remote, spans, 2);
+  if (message->Size == 5 && !memcmp(message->Data, "close", 5)) zrtNetUdpClose(socket);
+}

@@ -17,9 +17,6 @@ def fingerprint(*pieces):
 
 
 class Reload(ReloadTest):
-    def said(self):
-        return re.findall(r"^> (.*)", self.server.output, re.M)
-
     def test_the_new_script_takes_over_the_port_the_connections_and_a_value(self):
         server = self.start_services(self.service())
         idle = server.connect()

@@ -1,5 +1,6 @@
 """What the tests of reloading share: versions of the script reload.c, and asking it for reloads."""
 import json
+import re
 from collections import namedtuple
 
 from harness import PROJECT, ServerTest, eventually
@@ -31,6 +32,9 @@ class ReloadTest(ServerTest):
         self.server = self.launch(self.write_services(*services)).wait_for("[cvn] running")
         self.control = self.server.connect()
         return self.server
+
+    def said(self):
+        return re.findall(r"^> (.*)", self.server.output, re.M)
 
     def submit(self, what="/all"):
         return int(self.control.get(what).body)

@@ -16,8 +16,10 @@ class Service {
   // What follows the addresses on the console.
   virtual cstr remarks() const { return ""; }
 
-  // Makes a Connection of it, on the transport's worker. False refuses it.
-  virtual bool accept(Arrival arrival) = 0;
+  // A class of streams makes a Connection of it, on the transport's worker. False refuses it.
+  virtual bool accept(Arrival) { return false; }
+  // A class of datagrams gets them on the socket's worker, while its generation is in use.
+  virtual void receive(znetudp*, const znetudpmessage*) {}
 
   size_t idleTimeout = 0;  // Of its connections, in milliseconds; 0 for none.
 };

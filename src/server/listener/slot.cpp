@@ -18,6 +18,10 @@ bool acceptPlain(znetlistener*, znetstream* stream, ptr slot) {
   return true;
 }
 
+void receive(znetudp* socket, const znetudpmessage* message, ptr slot) {
+  if (Use use = slotOf(slot).use()) use->service()->receive(socket, message);
+}
+
 }  // namespace
 
 SlotRef ListenerSlot::retain() {
@@ -42,6 +46,23 @@ bool ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& address)
   return listener_ != nullptr;
 }
 
+bool ListenerSlot::bind(const CVN_ServerInfo& server, const znetaddr& address) {
+  znetudpconfig config;
+  zrtNetUdpConfigInit(&config);
+  if (server.RecvLimit) config.ReceiveSize = server.RecvLimit;
+  const znetudpevents events = {
+      .Receive = receive,
+      .Close = [](znetudp*, znetresult, const zerror*, ptr slot) { releaseSlot(&slotOf(slot)); }};
+  SlotRef forSocket = retain();
+  datagrams_.reset(zrtNetUdpBind(server.Engine, &address, 0, &config, &events, this));
+  return datagrams_ && forSocket.release();
+}
+
+bool ListenerSlot::intact() const {
+  if (datagrams_) return zrtNetUdpState(datagrams_.get()) <= ZNET_UDP_OPEN;
+  return zrtNetListenerState(listener_.get()) == ZNET_LISTENER_OPEN;
+}
+
 uint16 ListenerSlot::port() const {
   znetaddr address{};
   zrtNetListenerLocal(listener_.get(), &address);
@@ -49,7 +70,8 @@ uint16 ListenerSlot::port() const {
 }
 
 void ListenerSlot::handTo(Generation* generation) {
-  if (!generation_.exchange(generation) && generation) net::startAccepting(listener_.get());
+  bool first = !generation_.exchange(generation) && generation;
+  if (first && listener_) net::startAccepting(listener_.get());
 }
 
 Use ListenerSlot::use() {
@@ -75,6 +97,7 @@ void closeSlot(ListenerSlot* slot) {
     slot->handTo(nullptr);
   }
   if (slot->listener_) zrtNetListenerClose(slot->listener_.get());
+  if (slot->datagrams_) zrtNetUdpClose(slot->datagrams_.get());
   releaseSlot(slot);
 }
 

@@ -8,6 +8,7 @@
 
 #include "server/generation/holders.h"
 #include "server/listener/transport.h"
+#include "zrt/udp.h"
 
 namespace cvn {
 
@@ -38,10 +39,13 @@ class ListenerSlot {
   // Binds and listens with the server's settings, or sets the current error. Clients wait in the
   // backlog until the slot is first handed to a generation.
   [[nodiscard]] bool listen(const CVN_ServerInfo& server, const znetaddr& address);
+  // The same for datagrams, which are dropped until then.
+  [[nodiscard]] bool bind(const CVN_ServerInfo& server, const znetaddr& address);
 
+  // That of listen().
   uint16 port() const;
-  // False once a listener has failed.
-  bool intact() const { return zrtNetListenerState(listener_.get()) == ZNET_LISTENER_OPEN; }
+  // False once a socket has failed, or a script has closed it.
+  bool intact() const;
 
   // Under the topology lock. The generation, which may be null, must not be retired while the slot
   // is its own; connections that it has by then stay with it.
@@ -60,8 +64,9 @@ class ListenerSlot {
   friend void releaseSlot(ListenerSlot*);
 
   zrt::Handle<znetlistener, zrtNetListenerDestroy> listener_;
+  zrt::Handle<znetudp, zrtNetUdpDestroy> datagrams_;
   std::atomic<Generation*> generation_;
-  zrt::RefCount references_;  // The owner's, each listener's and each connection's.
+  zrt::RefCount references_;  // The owner's, each socket's and each connection's.
 };
 
 }  // namespace cvn

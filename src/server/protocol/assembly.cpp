@@ -4,6 +4,8 @@
 
 #include "server/config/server_class.h"
 #include "server/protocol/http/service.h"
+#include "server/protocol/tcp/service.h"
+#include "server/protocol/udp/service.h"
 
 namespace cvn {
 namespace {
@@ -24,6 +26,8 @@ struct Driver {
 constexpr Driver kDrivers[] = {
     {"http", create<HttpService>, "http", "https"},
     {"app", create<HttpService>, "http", "https"},
+    {"tcp", create<TcpService>, "tcp", "tcps"},
+    {"udp", create<UdpService>, "udp"},
 };
 
 struct ChosenPort {
@@ -77,9 +81,9 @@ class Assembly {
   bool bind() {
     SlotPtr slot = ListenerSlot::create();
     if (!slot) return problem_.set("%s listener slot create failed", driver_.protocol);
-    if (!slot->listen(server_, address_)) {
-      return problem_.set("%s server '%s' listen failed (port %u): %s", driver_.protocol,
-                          server_.Name, server_.Port, describeError().text());
+    bool datagrams = classOf(server_).transport == ServerClass::kDatagram;
+    if (datagrams ? !slot->bind(server_, address_) : !slot->listen(server_, address_)) {
+      return failToOpen(driver_.protocol, datagrams ? "bind" : "listen", server_.Port);
     }
     if (CVN_ClassIsHttp(server_.Class)) server_.PortBound = slot->port();
     if (server_.Port == 0) {
@@ -88,6 +92,11 @@ class Assembly {
     }
     generation_.slot = std::move(slot);
     return true;
+  }
+
+  Failed failToOpen(cstr protocol, cstr step, uint16 port) {
+    return problem_.set("%s server '%s' %s failed (port %u): %s", protocol, server_.Name, step,
+                        port, describeError().text());
   }
 
   Generation& generation_;
