@@ -46,6 +46,8 @@ add_extension(sqlite
             sqlite3_normalized_sql sqlite3_preupdate_ sqlite3_rtree_ sqlite3_snapshot_
             sqlite3_stmt_scanstatus sqlite3_unlock_notify sqlite3_win32_)
 
+add_extension(webview MACROS CVN_USE_WEBVIEW HEADERS ${PROJECT_SOURCE_DIR}/sdk/cvn_webview.h)
+
 # Scripts find the C library's functions in the running process, so libm has to be there as well.
 target_link_libraries(server PUBLIC -Wl,--push-state,--no-as-needed,-lm,--pop-state)
 

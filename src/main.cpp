@@ -65,9 +65,15 @@ int serve(cstr configPath, bool usePack) {
   ConfigRef config = findConfig(configPath, usePack);
   if (!config) return 1;
   printSummary(*config);
-  if (!runServers(*config)) return 1;
-  std::puts("[cvn] bye");
-  return 0;
+  AppWindows windows;
+  if (!windows.open(*config)) {
+    std::puts("[cvn] bye (secondary instance)");
+    return 0;
+  }
+  int status = runServers(*config, windows) ? 0 : 1;
+  if (status == 0) std::puts("[cvn] bye");
+  windows.finish(status);
+  return status;
 }
 
 int run(std::span<char*> arguments) {

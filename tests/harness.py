@@ -16,6 +16,8 @@ BUILD = Path(sys.argv.pop(1)).resolve()
 PROJECT = Path(__file__).resolve().parents[1]
 PLAIN = os.environ.get("CVN_VARIANT", "plain") == "plain"
 PATIENCE = 60
+# No test is to open a window on the desktop of whoever runs it.
+os.environ.update(DISPLAY="", WAYLAND_DISPLAY="")
 
 Response = namedtuple("Response", "status fields body head")
 

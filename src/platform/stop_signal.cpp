@@ -51,6 +51,14 @@ void catchStopSignals() {
   }
 }
 
+void requestStop() {
+  uint64_t never = 0;
+  gRequestedAt.compare_exchange_strong(never, monotonicMicroseconds());
+  sem_post(&gWakeUp);
+}
+
+bool stopRequested() { return gRequestedAt; }
+
 void waitForStopSignal() {
   while (!gRequestedAt) sem_wait(&gWakeUp);
 }

@@ -21,11 +21,6 @@ using namespace zrt;
 constexpr uint64 kGraceTime = 10'000'000;
 constexpr uint64 kReportInterval = 5'000'000;
 
-Failed complain(cstr what) {
-  std::printf("[cvn] %s\n", what);
-  return {};
-}
-
 void install(Topology topology) {
   Lock lock(registry::mutex());
   topology = registry::replace(std::move(topology));
@@ -33,19 +28,23 @@ void install(Topology topology) {
 
 class Process {
  public:
-  explicit Process(Config& config) : config_(config) {}
+  Process(Config& config, AppWindows& windows) : config_(config), windows_(windows) {}
 
   bool run() {
     if (!startEngine()) return false;
-    bool started = (reaper::start() || complain("generation reaper init failed")) &&
-                   (startReloads() || complain("reload runtime init failed")) &&
-                   (startServers() || complain("assemble failed, exit"));
+    bool started =
+        (reaper::start() ||
+         complain("generation reaper init failed", "generation reaper 初始化失败")) &&
+        (startReloads() || complain("reload runtime init failed", "reload 运行时初始化失败")) &&
+        (startServers() || complain("assemble failed, exit", "服务装配失败，详见控制台日志"));
     if (started) {
       reload::open();
       if (config_.acme.enabled) std::puts("[cvn] acme: this version renews no certificates");
+      windows_.showSites();
       std::puts("[cvn] running, press Ctrl+C to stop");
       platform::waitForStopSignal();
       std::puts("[cvn] stopping");
+      windows_.close();
     }
     reload::stop();
     stopServers();
@@ -57,15 +56,23 @@ class Process {
   }
 
  private:
+  // For the console, and for whoever looks at a window.
+  Failed complain(cstr line, cstr shown) {
+    std::printf("[cvn] %s\n", line);
+    windows_.showFailure(shown);
+    windows_.close();
+    return {};
+  }
+
   bool startEngine() {
     znetengineconfig settings;
     zrtNetEngineConfigInit(&settings);
     settings.Workers = config_.workers;
     engine_ = zrtNetEngineCreate(&settings);
-    if (!engine_) return complain("engine create failed");
+    if (!engine_) return complain("engine create failed", "引擎启动失败");
     if (!zrtNetEngineStart(engine_)) {
       zrtNetEngineDestroy(engine_);
-      return complain("engine start failed");
+      return complain("engine start failed", "引擎启动失败");
     }
     for (CVN_ServerInfo& server : config_.servers) server.Engine = engine_;
     std::printf("[cvn] engine started, workers=%u\n", zrtNetEngineWorkerCount(engine_));
@@ -159,12 +166,13 @@ class Process {
   }
 
   Config& config_;
+  AppWindows& windows_;
   znetengine* engine_ = nullptr;
   const Vector<GenerationRef>& generations_ = registry::topology().servers;
 };
 
 }  // namespace
 
-bool runServers(Config& config) { return Process(config).run(); }
+bool runServers(Config& config, AppWindows& windows) { return Process(config, windows).run(); }
 
 }  // namespace cvn

@@ -9,6 +9,8 @@
 #include "server/pack/app_files.h"
 #include "server/script/built_in.h"
 #include "zrt/core/concat.h"
+#include "zrt/core/view.h"
+#include "zrt/string.h"
 
 namespace cvn {
 namespace {
@@ -38,16 +40,13 @@ void printDiagnostic(void* stream, cstr message) {
 }
 
 struct Alias {
-  std::string_view file;
-  cstr shown;
+  cstr file, shown;
 };
 
-// A message names a file once at most: as the place of the fault, or of the first #include.
-void printAliased(void* data, cstr message) {
-  auto [file, shown] = *static_cast<Alias*>(data);
-  size_t at = std::string_view(message).find(file);
-  if (at == file.npos) return printDiagnostic(stderr, message);
-  std::fprintf(stderr, "[tcc] %.*s%s%s\n", int(at), message, shown, message + at + file.size());
+void printAliased(void* alias, cstr message) {
+  auto [file, shown] = *static_cast<Alias*>(alias);
+  Owned<char> renamed(zrtStrReplace(strView(message), strView(file), strView(shown)));
+  printDiagnostic(stderr, renamed ? renamed.get() : message);
 }
 
 int addIncludeDirectory(TCCState* compiler, cstr directory) {

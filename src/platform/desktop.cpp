@@ -1,0 +1,159 @@
+#include "platform/desktop.h"
+
+#include <dlfcn.h>
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <new>
+
+namespace zrt::platform::desktop {
+namespace {
+
+void* gLibrary;  // Its handle also finds GTK and GLib. It is never unloaded.
+
+// The functions are declared by their calls: objects are void*, and gboolean and enumerations int.
+template <class Result = void, class... Arguments>
+Result call(const char* name, Arguments... arguments) {
+  return reinterpret_cast<Result (*)(Arguments...)>(dlsym(gLibrary, name))(arguments...);
+}
+
+constexpr int kDefaultPriority = 0, kReadable = 1, kTopLevel = 0, kIconified = 2;
+
+// A task on its way through GLib, which frees it.
+struct Source {
+  static Source* create(Task task, void* data) {
+    return new (call<void*>("g_malloc", sizeof(Source))) Source{task, data};
+  }
+  static void destroy(void* source) { call("g_free", source); }
+
+  Task task;
+  void* data;
+};
+
+void connect(void* object, const char* signal, int (*handler)(void*, void*, void*), void* data) {
+  call("g_signal_connect_data", object, signal, handler, data, nullptr, 0);
+}
+
+}  // namespace
+
+bool hasDisplay() {
+  auto isSet = [](const char* name) { return std::getenv(name) && *std::getenv(name); };
+  return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY");
+}
+
+bool start() {
+  gLibrary = dlopen("libwebkit2gtk-4.1.so.0", RTLD_NOW | RTLD_LOCAL);
+  if (!gLibrary) return false;
+  call("gtk_disable_setlocale");  // Or printf would write "1,5" in the whole process.
+  return call<int>("gtk_init_check", nullptr, nullptr);
+}
+
+void run() { call("gtk_main"); }
+
+void quit() { call("gtk_main_quit"); }
+
+void post(Task task, void* data, uint32_t delayMilliseconds) {
+  auto runOnce = +[](Source* source) -> int { return source->task(source->data), false; };
+  call("g_timeout_add_full", kDefaultPriority, delayMilliseconds, runOnce,
+       Source::create(task, data), Source::destroy);
+}
+
+void watch(int descriptor, Task task, void* data) {
+  auto runAgain = +[](int, int, Source* source) -> int { return source->task(source->data), true; };
+  call("g_unix_fd_add_full", kDefaultPriority, descriptor, kReadable, runAgain,
+       Source::create(task, data), Source::destroy);
+}
+
+Rectangle screenBounds() {
+  void* display = call<void*>("gdk_display_get_default");
+  int count = call<int>("gdk_display_get_n_monitors", display);
+  if (count == 0) return {};
+  int left = INT_MAX, top = INT_MAX, right = INT_MIN, bottom = INT_MIN;
+  for (int i = 0; i < count; ++i) {
+    Rectangle monitor;
+    call("gdk_monitor_get_geometry", call<void*>("gdk_display_get_monitor", display, i), &monitor);
+    left = std::min(left, monitor.x);
+    top = std::min(top, monitor.y);
+    right = std::max(right, monitor.x + monitor.width);
+    bottom = std::max(bottom, monitor.y + monitor.height);
+  }
+  return {left, top, right - left, bottom - top};
+}
+
+bool Window::create(const char* title, bool developerTools, Task onClose, void* data) {
+  if (!(view_ = call<void*>("webkit_web_view_new"))) return false;
+  call("webkit_settings_set_enable_developer_extras",
+       call<void*>("webkit_web_view_get_settings", view_), int{developerTools});
+  window_ = call<void*>("gtk_window_new", kTopLevel);
+  call("gtk_window_set_title", window_, title);
+  call("gtk_container_add", window_, view_);
+
+  onClose_ = onClose;
+  data_ = data;
+  auto closing = [](void*, void*, void* self) -> int {
+    static_cast<Window*>(self)->onClose_(static_cast<Window*>(self)->data_);
+    return true;  // Handled.
+  };
+  auto focused = [](void* window, void*, void*) -> int {
+    call("gtk_window_set_urgency_hint", window, 0);
+    return false;
+  };
+  connect(window_, "delete-event", closing, this);
+  connect(window_, "focus-in-event", focused, nullptr);
+  return true;
+}
+
+void Window::destroy() {
+  call("gtk_widget_destroy", window_);
+  window_ = view_ = nullptr;
+}
+
+void Window::resize(int width, int height) {
+  call("gtk_window_set_default_size", window_, width, height);
+}
+
+void Window::setMinimumSize(int width, int height) {
+  call("gtk_widget_set_size_request", window_, width, height);
+}
+
+void Window::move(int x, int y) { call("gtk_window_move", window_, x, y); }
+
+void Window::maximize() { call("gtk_window_maximize", window_); }
+
+Rectangle Window::bounds() const {
+  Rectangle bounds;
+  call("gtk_window_get_position", window_, &bounds.x, &bounds.y);
+  call("gtk_window_get_size", window_, &bounds.width, &bounds.height);
+  return bounds;
+}
+
+bool Window::isMaximized() const { return call<int>("gtk_window_is_maximized", window_); }
+
+bool Window::isMinimized() const {
+  void* surface = call<void*>("gtk_widget_get_window", window_);
+  return surface && call<int>("gdk_window_get_state", surface) & kIconified;
+}
+
+void Window::show() { call("gtk_widget_show_all", window_); }
+
+// A window that comes back is placed anew, unless it has been told a position.
+void Window::hide() {
+  Rectangle before = bounds();
+  call("gtk_widget_hide", window_);
+  move(before.x, before.y);
+}
+
+void Window::present() {
+  call("gtk_window_present", window_);
+  bool inFront = call<int>("gtk_window_is_active", window_);
+  if (!inFront) call("gtk_window_set_urgency_hint", window_, 1);  // Until the focus comes.
+}
+
+void Window::requestClose() { call("gtk_window_close", window_); }
+
+void Window::loadUrl(const char* url) { call("webkit_web_view_load_uri", view_, url); }
+
+void Window::loadHtml(const char* html) { call("webkit_web_view_load_html", view_, html, nullptr); }
+
+}  // namespace zrt::platform::desktop

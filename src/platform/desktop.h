@@ -1,0 +1,68 @@
+// Windows that show a web page. They come from WebKitGTK, which is loaded only when asked for, so
+// that the executable doesn't need it.
+//
+// The toolkit allows one thread: the one that called start(). Others can only post to it.
+#pragma once
+
+#include <cstdint>
+
+namespace zrt::platform::desktop {
+
+// The Debian package that has the library.
+inline constexpr const char* kPackage = "libwebkit2gtk-4.1-0";
+
+bool hasDisplay();
+// Loads the library and connects to the display. False if either is missing.
+bool start();
+// Handles events and posted tasks until quit().
+void run();
+void quit();
+
+using Task = void (*)(void* data);
+
+// From any thread, once start() has succeeded. Tasks without a delay run in their order.
+void post(Task task, void* data, uint32_t delayMilliseconds = 0);
+// Runs the task whenever the descriptor is readable.
+void watch(int descriptor, Task task, void* data);
+
+struct Rectangle {
+  int x, y, width, height;
+};
+
+// The smallest one around all monitors.
+Rectangle screenBounds();
+
+class Window {
+ public:
+  // `onClose` hears of each request to close. The window stays until destroy().
+  bool create(const char* title, bool developerTools, Task onClose, void* data);
+  void destroy();
+  bool exists() const { return window_; }
+
+  void resize(int width, int height);
+  void setMinimumSize(int width, int height);
+  // Wayland neither tells nor takes a position.
+  void move(int x, int y);
+  void maximize();
+  Rectangle bounds() const;
+  bool isMaximized() const;
+  bool isMinimized() const;
+
+  void show();
+  void hide();
+  // Shows it in front, or has it ask for attention where the desktop refuses that.
+  void present();
+  // As the user does with the close button.
+  void requestClose();
+
+  void loadUrl(const char* url);
+  void loadHtml(const char* html);
+
+ private:
+  void* window_ = nullptr;
+  void* view_ = nullptr;
+  Task onClose_;
+  void* data_;
+};
+
+}  // namespace zrt::platform::desktop

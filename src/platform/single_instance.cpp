@@ -1,0 +1,41 @@
+#include "platform/single_instance.h"
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
+
+#include <cstddef>
+#include <cstdio>
+
+namespace zrt::platform {
+namespace {
+
+bool isOwnUser(const Descriptor& connection) {
+  ucred peer;
+  socklen_t size = sizeof peer;
+  return getsockopt(connection.get(), SOL_SOCKET, SO_PEERCRED, &peer, &size) == 0 &&
+         peer.uid == geteuid();
+}
+
+}  // namespace
+
+bool SingleInstance::claim(uint32_t name) {
+  sockaddr_un address{.sun_family = AF_UNIX};
+  int length = std::snprintf(address.sun_path + 1, sizeof address.sun_path - 1,
+                             "cvn_app_single_%u_%08x", geteuid(), name);
+  auto* place = reinterpret_cast<sockaddr*>(&address);
+  socklen_t size = offsetof(sockaddr_un, sun_path) + 1 + length;
+
+  Descriptor own(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+  if (bind(own.get(), place, size) != 0) {
+    return connect(own.get(), place, size) != 0 || !isOwnUser(own);
+  }
+  if (listen(own.get(), SOMAXCONN) == 0) socket_ = std::move(own);
+  return true;
+}
+
+bool SingleInstance::takeWakeUp() {
+  return isOwnUser(Descriptor(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC)));
+}
+
+}  // namespace zrt::platform

@@ -1,0 +1,28 @@
+// Lets one process of a user hold a name, and later ones wake it.
+//
+// The name is that of an abstract socket, so it is free again however its holder ends and needs no
+// folder. Binding takes it, and connecting wakes. Anybody can do either, so both sides check that
+// the other is the same user.
+#pragma once
+
+#include <cstdint>
+
+#include "platform/descriptor.h"
+
+namespace zrt::platform {
+
+class SingleInstance {
+ public:
+  // False if another process of this user has the name. It has been woken then.
+  bool claim(uint32_t name);
+
+  // Readable when somebody has tried to wake us. Negative if the name could not be taken.
+  int descriptor() const { return socket_.get(); }
+  // Takes one such attempt, and says whether it counts.
+  bool takeWakeUp();
+
+ private:
+  Descriptor socket_;
+};
+
+}  // namespace zrt::platform

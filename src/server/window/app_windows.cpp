@@ -1,0 +1,212 @@
+#include "server/window/app_windows.h"
+
+#include <cstdio>
+#include <cstdlib>
+
+#include "cvn_webview.h"
+#include "platform/locations.h"
+#include "platform/stop_signal.h"
+#include "server/window/pages.h"
+#include "server/window/placement.h"
+#include "zrt/core/concat.h"
+#include "zrt/environment.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+namespace desktop = platform::desktop;
+
+constexpr size_t kMostWindows = 32;
+constexpr uint64 kFailureShown = 600'000'000, kCloseWait = 5'000'000;
+
+// FNV-1a, which is the same in every process.
+uint32 hashOf(std::string_view text) {
+  uint32 hash = 0x811c9dc5;
+  for (uint8 byte : text) hash = (hash ^ byte) * 16777619;
+  return hash;
+}
+
+void reportMissingWebView(const WindowSettings& settings) {
+  if (settings.meansHeadless) {
+    std::puts("[cvn] app: web view missing, headless (install_fallback=headless)");
+  } else {
+    std::printf("[cvn] app: web view missing, headless (it needs a display and the package %s)\n",
+                desktop::kPackage);
+  }
+}
+
+}  // namespace
+
+template <void (AppWindows::*kMethod)()>
+void AppWindows::post(uint32 delayMilliseconds) {
+  auto task = [](ptr self) { (static_cast<AppWindows*>(self)->*kMethod)(); };
+  desktop::post(task, this, delayMilliseconds);
+}
+
+bool AppWindows::open(Config& config) {
+  IsolateError isolated;
+  for (const CVN_ServerInfo& server : config.servers) {
+    if (!server.Enabled || std::string_view(server.Class) != "app") continue;
+    if (apps_.size() == kMostWindows || !apps_.push({*this, server})) ++unshownApps_;
+  }
+  if (apps_.empty()) return true;
+  Stage stage = awaitThread();
+  if (stage == Stage::kSecondInstance) {
+    std::puts("[cvn] app: another instance running, wake signal sent, exit");
+  }
+  if (stage != Stage::kShowing) {
+    if (thread_) zrtThreadWait(thread_.get());
+    thread_.reset();
+  }
+  return stage != Stage::kSecondInstance;
+}
+
+AppWindows::Stage AppWindows::awaitThread() {
+  if (!desktop::hasDisplay() || Owned<char>(zrtEnvGet("CVN_WV2_FORCE_MISSING"))) {
+    reportMissingWebView(apps_[0].settings);
+    return Stage::kHeadless;
+  }
+  auto body = [](ptr self) -> int32 { return static_cast<AppWindows*>(self)->run(), 0; };
+  thread_.reset(zrtThreadCreate(body, this, 0));
+  if (!thread_) {
+    for (const App& app : apps_) {
+      std::printf("[cvn] app '%s': UI thread create failed, headless\n", app.server.Name);
+    }
+    return Stage::kHeadless;
+  }
+  Lock lock(mutex_);
+  while (stage_ == Stage::kStarting) begun_.wait(mutex_);
+  return stage_;
+}
+
+void AppWindows::showSites() {
+  if (!thread_) return;
+  for (App& app : apps_) {
+    app.url = startUrl(app.server);
+    if (!app.url) continue;
+    std::printf("[cvn] app '%s': frontend ready -> %s\n", app.server.Name, app.url.get());
+  }
+  post<&AppWindows::loadSites>();
+}
+
+void AppWindows::showFailure(cstr message) {
+  if (!thread_ || !(failurePage_ = failurePage(message))) return;
+  post<&AppWindows::loadFailure>();
+  zdeadline end = zrtDeadlineAfter(kFailureShown);
+  while (stoppingWindows_ && !platform::stopRequested() && !zrtDeadlineExpired(end)) zrtSleep(20);
+}
+
+void AppWindows::close() {
+  if (thread_) post<&AppWindows::destroyAll>();
+}
+
+void AppWindows::finish(int exitStatus) {
+  if (!thread_) return;
+  zrtThreadWaitFor(thread_.get(), kCloseWait);
+  std::fflush(nullptr);
+  std::_Exit(exitStatus);
+}
+
+// ---- On the windows' thread ----
+
+void AppWindows::run() {
+  Stage stage = begin();
+  {
+    Lock lock(mutex_);
+    stage_ = stage;
+    begun_.notifyOne();
+  }
+  if (stage == Stage::kShowing) desktop::run();
+}
+
+// Only a process that can show windows looks for another: headless services may share an
+// executable.
+AppWindows::Stage AppWindows::begin() {
+  if (!desktop::start()) {
+    reportMissingWebView(apps_[0].settings);
+    return Stage::kHeadless;
+  }
+  if (!instance_.claim(hashOf(platform::executablePath()))) return Stage::kSecondInstance;
+
+  for (App& app : apps_) create(app);
+  if (unshownApps_) {
+    std::printf("[cvn] app: %zu app services but window cap %zu, extra run headless\n",
+                apps_.size() + unshownApps_, kMostWindows);
+  }
+  if (instance_.descriptor() >= 0) {
+    auto woken = [](ptr self) { static_cast<AppWindows*>(self)->wake(); };
+    desktop::watch(instance_.descriptor(), woken, this);
+  }
+  Owned<char> autoClose(zrtEnvGet("CVN_APP_AUTOCLOSE_MS"));
+  if (int delay = autoClose ? std::atoi(autoClose.get()) : 0; delay > 0) {
+    post<&AppWindows::requestCloses>(delay);
+  }
+  return Stage::kShowing;
+}
+
+void AppWindows::create(App& app) {
+  const WindowSettings& settings = app.settings;
+  cstr name = app.server.Name;
+  std::printf("[cvn] app '%s': frontend window loading (close=%s)\n", name,
+              settings.hides ? "hide" : "stop");
+  Owned<char> title = concat({settings.title});
+  auto closing = [](ptr app) { static_cast<App*>(app)->owner.onClose(*static_cast<App*>(app)); };
+  if (!title || !app.window.create(title.get(), settings.developerTools, closing, &app)) {
+    std::printf("[cvn] app '%s': webview create failed, headless\n", name);
+    return;
+  }
+  if (!settings.hides) ++stoppingWindows_;
+  app.window.resize(settings.width, settings.height);
+  if (settings.minWidth && settings.minHeight) {
+    app.window.setMinimumSize(settings.minWidth, settings.minHeight);
+  }
+  restorePlacement(app.window, name);
+  app.window.loadHtml(kLoadingPage);
+  app.window.show();
+}
+
+void AppWindows::onClose(App& app) {
+  savePlacement(app.window, app.server.Name);
+  if (app.settings.hides) return app.window.hide();
+  app.window.destroy();
+  if (--stoppingWindows_ == 0) platform::requestStop();
+}
+
+void AppWindows::forEachWindow(auto visit) {
+  for (App& app : apps_) {
+    if (app.window.exists()) visit(app);
+  }
+}
+
+void AppWindows::loadSites() {
+  forEachWindow([](App& app) {
+    if (app.url) app.window.loadUrl(app.url.get());
+  });
+}
+
+void AppWindows::loadFailure() {
+  forEachWindow([&](App& app) { app.window.loadHtml(failurePage_.get()); });
+}
+
+void AppWindows::wake() {
+  if (!instance_.takeWakeUp()) return;
+  forEachWindow([](App& app) {
+    if (app.settings.hides) app.window.present();
+  });
+}
+
+void AppWindows::requestCloses() {
+  forEachWindow([](App& app) { app.window.requestClose(); });
+}
+
+void AppWindows::destroyAll() {
+  forEachWindow([](App& app) { app.window.destroy(); });
+  desktop::quit();
+}
+
+}  // namespace cvn
+
+int cvnWebviewAvailable() { return 1; }
+
+int cvnWebviewVersion() { return 1200; }

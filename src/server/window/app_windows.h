@@ -1,0 +1,71 @@
+// The desktop windows of the app servers. They only display: whatever goes wrong here, the servers
+// go on serving without them.
+//
+// One thread owns all windows. The methods are the main thread's, and post to it. The windows open
+// before the servers are assembled, with a loading page, and a reload leaves them as they are.
+#pragma once
+
+#include <atomic>
+
+#include "platform/desktop.h"
+#include "platform/single_instance.h"
+#include "server/config/config.h"
+#include "server/window/settings.h"
+#include "zrt/core/lock.h"
+#include "zrt/thread.h"
+
+namespace cvn {
+
+class AppWindows {
+ public:
+  // False if this executable shows its windows in another process already, which has been woken.
+  // The configuration must outlive the windows.
+  bool open(Config& config);
+  // The servers are running.
+  void showSites();
+  // They never will be. Returns when the user has seen it.
+  void showFailure(cstr message);
+  void close();
+  // After close(), with all else done. A process that has shown windows ends here: the toolkit's
+  // exit handlers abort on any thread but its own.
+  void finish(int exitStatus);
+
+ private:
+  struct App {
+    AppWindows& owner;
+    const CVN_ServerInfo& server;
+    WindowSettings settings{server};
+    zrt::platform::desktop::Window window{};
+    zrt::Owned<char> url{};
+  };
+  enum class Stage { kStarting, kHeadless, kSecondInstance, kShowing };
+
+  Stage awaitThread();
+  template <void (AppWindows::*kMethod)()>
+  void post(uint32 delayMilliseconds = 0);
+
+  // On the windows' thread.
+  void run();
+  Stage begin();
+  void create(App& app);
+  void onClose(App& app);
+  void forEachWindow(auto visit);
+  void loadSites();
+  void loadFailure();
+  void wake();
+  void requestCloses();
+  void destroyAll();
+
+  zrt::Vector<App> apps_;
+  size_t unshownApps_ = 0;
+  zrt::Owned<char> failurePage_;
+  zrt::platform::SingleInstance instance_;
+  zrt::Handle<zthread, zrtThreadDestroy> thread_;
+  std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.
+
+  zrt::Mutex mutex_;
+  zrt::Condition begun_;
+  Stage stage_ = Stage::kStarting;  // Under the mutex.
+};
+
+}  // namespace cvn

@@ -1,0 +1,44 @@
+#include "server/window/pages.h"
+#include "server/window/settings.h"
+#include "testing/test.h"
+
+namespace cvn {
+namespace {
+
+using std::string;
+
+ConfigRef configWith(const string& members) {
+  Problem problem;
+  string text = R"({"services": [{"class": "app", "name": "a", "port": 81, )" + members + "}]}";
+  ConfigRef config = parseConfig(text, "/cvn.json", "test", problem);
+  EXPECT_TRUE(config) << problem.text();
+  return config;
+}
+
+TEST(AppWindow, StartsAtAnAddressThatCanBeReached) {
+  for (auto [members, url] : std::initializer_list<std::pair<cstr, cstr>>{
+           {R"("window": 5)", "http://127.0.0.1:81/"},
+           {R"("ip": "0.0.0.0", "window": {"url": "a.html"})", "http://127.0.0.1:81/a.html"},
+           {R"("ip": "::", "window": {"url": "/a?b"})", "http://[::1]:81/a?b"},
+           {R"("ip": "fd00::2")", "http://[fd00::2]:81/"},
+           {R"("window": {"url": "https://example.test/%s"})", "https://example.test/%s"}}) {
+    EXPECT_STREQ(startUrl(configWith(members)->servers[0]).get(), url);
+  }
+}
+
+TEST(AppWindow, SettingsAreHeldToTheirRanges) {
+  ConfigRef config = configWith(R"("window": {"title": ")" + string(126, 'x') + R"(éé",
+      "width": 5, "height": "tall", "min_width": 99999, "min_height": -1, "devtools": true})");
+  WindowSettings settings(config->servers[0]);
+  EXPECT_EQ(settings.title, string(126, 'x') + "é");
+  EXPECT_EQ(std::tuple(settings.width, settings.height, settings.minWidth, settings.minHeight),
+            std::tuple(200, 800, 32767, 0));
+  EXPECT_TRUE(settings.developerTools);
+}
+
+TEST(AppWindow, ShowsAFailuresMessageAsText) {
+  EXPECT_NE(string(failurePage("<b>&").get()).find(">&lt;b&gt;&amp;</pre>"), string::npos);
+}
+
+}  // namespace
+}  // namespace cvn

@@ -1,0 +1,96 @@
+"""The windows of app servers, on a display of their own."""
+import os
+import shutil
+import subprocess
+import unittest
+
+from harness import BUILD, PLAIN, ServerTest, eventually
+
+SCRIPT = """#include <cvnbase.h>
+#include <cvn_webview.h>
+#include <stdio.h>
+CVN_RequestResult RequestProc(CVN_HttpReq* request) {
+  zstrview target = request->head->Target;
+  printf("asked for %.*s by %d\\n", (int)target.Size, target.Data, cvnWebviewVersion());
+  return CVN_FALLBACK;
+}"""
+PAGE = "<script>fetch(`/size/${innerWidth}x${innerHeight}`)</script>"
+
+
+class AppTest(ServerTest):
+    def setUp(self):
+        super().setUp()
+        self.program = shutil.copy(BUILD / "cvn", self.folder)
+        self.write("site.c", SCRIPT)
+        self.write("www/index.html", PAGE)
+        # The web view's helpers outlive the server by a moment, and would write their caches.
+        self.environment = {"HOME": os.devnull, "NO_AT_BRIDGE": "1"}
+
+    def open(self, **window):
+        self.configure(devfile="site.c", window=window, **{"class": "app"})
+        return self.launch(program=self.program, env=self.environment)
+
+
+class Headless(AppTest):
+    def test_the_server_says_so_and_serves_on(self):
+        hint = "web view missing, headless (it needs a display and the package libwebkit2gtk"
+        for environment, window, text in [
+            ({}, {}, hint),
+            ({"DISPLAY": ":0", "CVN_WV2_FORCE_MISSING": ""}, {"install_fallback": "headless"},
+             "headless (install_fallback=headless)"),
+        ]:
+            self.environment = environment
+            server = self.open(**window).wait_for(text).wait_for("[cvn] running")
+            self.assertEqual(server.get("/").body, PAGE.encode())
+            server.stop()
+
+
+@unittest.skipUnless(PLAIN, "the toolkit is not built for the sanitizers")
+class Windows(AppTest):
+    def setUp(self):
+        super().setUp()
+        command = ["Xvfb", "-displayfd", "1", "-nolisten", "tcp", "-noreset"]
+        display = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE))
+        self.addCleanup(display.terminate)
+        self.environment["DISPLAY"] = f":{int(display.stdout.readline())}"
+
+    def stop(self, server, status=0):
+        server.process.terminate()
+        self.assertEqual(server.wait(), status, server.output)
+
+    def visible(self, title):
+        command = ["xdotool", "search", "--onlyvisible", "--name", title]
+        environment = {**os.environ, **self.environment}
+        return subprocess.run(command, env=environment, capture_output=True).stdout.split()
+
+    def test_the_page_calls_back_and_the_window_keeps_its_place(self):
+        self.stop(self.open(width=400, height=300).wait_for("asked for /size/400x300 by 1200"))
+        state = self.write("window-state-web.txt", "9000,0,500,350,0\n")
+        self.stop(self.open(width=400, height=300).wait_for("/size/400x300"))
+        state.write_text("+30,+20,500,350,0")
+        self.stop(self.open(width=400, height=300).wait_for("/size/500x350"))
+
+        self.environment["CVN_APP_AUTOCLOSE_MS"] = "1"
+        server = self.open()
+        self.assertEqual(server.wait(), 0, server.output)
+        self.assertEqual(state.read_text(), "30,20,500,350,0\n")
+
+    def test_a_second_start_brings_back_a_hidden_window(self):
+        self.environment["CVN_APP_AUTOCLOSE_MS"] = "1"
+        first = self.open(title="Notes", close="hide").wait_for("frontend ready -> http://")
+        eventually((self.folder / "window-state-web.txt").exists)
+        eventually(lambda: not self.visible("Notes"))
+        second = subprocess.run(self.program, env=self.environment, capture_output=True, check=True)
+        self.assertIn(b"wake signal sent, exit\n[cvn] bye (secondary instance)\n", second.stdout)
+        eventually(lambda: self.visible("Notes"))
+        self.stop(first)
+
+    def test_a_failed_start_keeps_its_window_open(self):
+        self.write("site.c", "int broken = ;")
+        server = self.open(title="Notes").wait_for("assemble failed")
+        eventually(lambda: self.visible("Notes"))
+        self.assertIsNone(server.process.poll())
+        self.stop(server, 1)
+
+
+unittest.main()
