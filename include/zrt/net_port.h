@@ -16,7 +16,8 @@
 typedef struct znetport znetport;
 typedef struct znetworker znetworker;
 
-/* AUTO is EPOLL, and the others are unavailable. */
+/* AUTO is EPOLL. SELECT offers watches in place of operations; an engine on it serves streams and
+ * UDP sockets all the same. The others are unavailable. */
 typedef enum znetportbackend {
   ZNET_PORT_AUTO = 0,
   ZNET_PORT_IOCP = 1,
@@ -75,7 +76,7 @@ typedef struct znetportconfig {
   znetportbackend Backend; /* AUTO */
   uint32 Flags;            /* must be 0 */
   size_t PostLimit;        /* 4096 queued posts; at least 1 */
-  size_t WatchLimit;       /* 0, which means 4096 */
+  size_t WatchLimit;       /* 0, which means 4096, or on SELECT 1024 watched sockets */
   size_t OperationLimit;   /* 0, which means 65536 operations in flight */
   size_t OperationCache;   /* 64 spare operation records */
 } znetportconfig;
@@ -135,7 +136,9 @@ ZRT_API znetresult zrtNetPortWait(znetport* pPort, znetportevent* pEvents, size_
 /* The event still comes: CANCELLED, or the real result if it was too late. */
 ZRT_API bool zrtNetPortCancel(znetport* pPort, uint64 iId);
 
-/* These need ZNET_PORT_CAP_READINESS. `iEvents` is a set of znetpoll. */
+/* These need ZNET_PORT_CAP_READINESS. `iEvents` is a set of znetpoll, and replaces the socket's
+ * earlier watch. Each direction is reported once, by a READY event, and a failed socket reports all
+ * that are left, with ERROR. Unwatch a socket before closing it. */
 ZRT_API bool zrtNetPortWatch(znetport* pPort, znetsocket pSocket, uint64 iId, uint32 iEvents,
                              ptr pUser);
 ZRT_API bool zrtNetPortUnwatch(znetport* pPort, znetsocket pSocket);

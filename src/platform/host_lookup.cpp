@@ -22,6 +22,13 @@ int lookUpHost(cstr host, znetfamily family, void (*found)(const znetaddr& addre
   return 0;
 }
 
+int lookUpName(const znetaddr& address, std::span<char> name) {
+  sockaddr_in6 native;
+  socklen_t size = toNative(address, &native);
+  return getnameinfo(reinterpret_cast<sockaddr*>(&native), size, name.data(), name.size(), nullptr,
+                     0, NI_NAMEREQD);
+}
+
 zerrkind lookupErrorKind(int code) {
   switch (code) {
     case EAI_NONAME:

@@ -1,6 +1,8 @@
 // The system's lookup of host names, which blocks.
 #pragma once
 
+#include <span>
+
 #include "zrt/net_addr.h"
 
 namespace zrt::platform {
@@ -9,6 +11,9 @@ namespace zrt::platform {
 // that is no errno value, and that only lookupErrorKind() understands.
 int lookUpHost(cstr host, znetfamily family, void (*found)(const znetaddr& address, ptr context),
                ptr context);
+
+// The other way round, with the same codes. The name is terminated.
+int lookUpName(const znetaddr& address, std::span<char> name);
 
 zerrkind lookupErrorKind(int code);
 

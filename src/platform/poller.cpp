@@ -1,5 +1,6 @@
 #include "platform/poller.h"
 
+#include <poll.h>
 #include <sys/epoll.h>
 #include <sys/eventfd.h>
 
@@ -50,5 +51,15 @@ int Poller::wait(std::span<Event> events, uint64_t timeout, size_t* count) {
 }
 
 int Poller::wake() { return errorOf(eventfd_write(wake_.get(), 1)); }
+
+int waitForAny(std::span<Interest> interests, uint64_t timeout) {
+  static_assert(sizeof(Interest) == sizeof(pollfd));
+  static_assert(Interest::kRead == POLLIN && Interest::kWrite == POLLOUT &&
+                Interest::kError == POLLERR && Interest::kHangUp == POLLHUP &&
+                Interest::kClosed == POLLNVAL);
+  int result =
+      poll(reinterpret_cast<pollfd*>(interests.data()), interests.size(), toMilliseconds(timeout));
+  return result >= 0 || errno == EINTR ? 0 : errno;
+}
 
 }  // namespace zrt::platform

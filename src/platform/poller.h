@@ -1,4 +1,5 @@
-// Waiting for many sockets at once, edge-triggered. Calls return an error code.
+// Waiting for many sockets at once: for their changes with a Poller, or for their state with
+// waitForAny. Calls return an error code.
 #pragma once
 
 #include <cstddef>
@@ -34,6 +35,8 @@ class Poller {
   };
 
   int open();
+  // Readable while a wait would find something.
+  int descriptor() const { return poller_.get(); }
 
   // Reports the socket's present state, and then every change, until it is closed. A child process
   // that has not yet dropped its copy of the descriptor can delay that end.
@@ -52,5 +55,20 @@ class Poller {
 
   Descriptor poller_, wake_;
 };
+
+// Laid out as the system reads and writes it.
+struct Interest {
+  static constexpr short kRead = 1, kWrite = 4, kError = 8, kHangUp = 16, kClosed = 32;
+
+  bool failed() const { return found & (kError | kClosed); }
+  // The wanted directions in which a call would not have to wait.
+  short ready() const { return failed() || (found & kHangUp) ? wanted : found; }
+
+  int descriptor;
+  short wanted, found;
+};
+
+// The timeout is as for Poller::wait. Any number of descriptors, of any value.
+int waitForAny(std::span<Interest> interests, uint64_t timeout);
 
 }  // namespace zrt::platform

@@ -6,6 +6,7 @@
 #pragma once
 
 #include "zrt/async/future.h"
+#include "zrt/core/error.h"
 #include "zrt/core/linked_list.h"
 #include "zrt/core/ownership.h"
 #include "zrt/task.h"
@@ -74,5 +75,13 @@ class Task {
   [[maybe_unused]] bool cleared_ = false;  // This and the claim belong to a collector.
   [[maybe_unused]] const void* claim_ = nullptr;
 };
+
+// zrtTaskGroupStart with a lambda, for a form of task whose arguments are checked first.
+template <class Start>
+zfuture* startInGroup(ztaskgroup* group, bool argumentsGiven, Start start) {
+  if (!argumentsGiven) return fail(ZERR_ARGUMENT);
+  auto call = [](ptr data) -> zfuture* { return (*static_cast<Start*>(data))(); };
+  return zrtTaskGroupStart(group, call, &start);
+}
 
 }  // namespace zrt::async

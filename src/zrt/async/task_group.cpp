@@ -6,9 +6,9 @@
 // while it is held, and no two groups' mutexes are held together.
 #include "zrt/async/future.h"
 #include "zrt/async/policy.h"
+#include "zrt/async/task.h"
 #include "zrt/core/linked_list.h"
 #include "zrt/core/lock.h"
-#include "zrt/task.h"
 
 namespace zrt::async {
 
@@ -208,13 +208,6 @@ class Reservation {
   bool tracked_ = false;
 };
 
-template <class Start>
-zfuture* startTask(ztaskgroup* group, bool argumentsGiven, Start start) {
-  if (!argumentsGiven) return fail(ZERR_ARGUMENT);
-  auto call = [](ptr data) -> zfuture* { return (*static_cast<Start*>(data))(); };
-  return zrtTaskGroupStart(group, call, &start);
-}
-
 }  // namespace
 }  // namespace zrt::async
 
@@ -269,14 +262,14 @@ zfuture* zrtTaskGroupStart(ztaskgroup* group, ztaskgroupstartproc start, ptr dat
 
 zfuture* zrtTaskGroupCo(ztaskgroup* group, zcosched* scheduler, ztaskproc procedure, ptr data,
                         const ztaskargs* args, size_t stackSize) {
-  return startTask(group, procedure,
-                   [&] { return zrtTaskCo(scheduler, procedure, data, args, stackSize); });
+  return startInGroup(group, procedure,
+                      [&] { return zrtTaskCo(scheduler, procedure, data, args, stackSize); });
 }
 
 zfuture* zrtTaskGroupSubmit(ztaskgroup* group, ztaskpool* pool, ztaskproc procedure, ptr data,
                             const ztaskargs* args) {
-  return startTask(group, pool && procedure,
-                   [&] { return zrtTaskSubmit(pool, procedure, data, args); });
+  return startInGroup(group, pool && procedure,
+                      [&] { return zrtTaskSubmit(pool, procedure, data, args); });
 }
 
 zfuture* zrtTaskGroupSubmitWait(ztaskgroup* group, ztaskpool* pool, ztaskproc procedure, ptr data,
@@ -297,7 +290,7 @@ zfuture* zrtTaskGroupSubmitUntil(ztaskgroup* group, ztaskpool* pool, ztaskproc p
 zfuture* zrtTaskGroupSubmitUntilCancel(ztaskgroup* group, ztaskpool* pool, ztaskproc procedure,
                                        ptr data, const ztaskargs* args, zdeadline deadline,
                                        zcancel* cancel) {
-  return startTask(group, pool && procedure, [&]() -> zfuture* {
+  return startInGroup(group, pool && procedure, [&]() -> zfuture* {
     CancelPtr either(zrtCancelChild(cancel));
     if (!either) return nullptr;
     OnCancel forward(group->token.get(), [&] { zrtCancelRequest(either.get()); });

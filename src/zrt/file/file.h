@@ -4,6 +4,8 @@
 // an offset don't touch it.
 #pragma once
 
+#include <atomic>
+
 #include "platform/descriptor.h"
 #include "zrt/core/error.h"
 #include "zrt/file.h"
@@ -11,6 +13,7 @@
 struct zfile {
   zrt::platform::Descriptor descriptor;
   const uint32 flags;
+  std::atomic<uint64> port = 0;  // The identity of the network port that it is bound to.
 };
 
 namespace zrt::file {

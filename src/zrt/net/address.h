@@ -15,6 +15,10 @@ constexpr bool isInternetFamily(int family) {
 // "unsupported network address family"
 [[gnu::cold]] Failed failAddressFamily(cstr operation);
 
+// Writes a text as zrtNetAddrText does, with this error if it is cut, and returns its length.
+size_t copyText(std::string_view text, char* buffer, size_t capacity, cstr operation,
+                cstr tooSmall);
+
 enum class AddressParse { kMalformed, kParsed, kBadScope };
 
 // zrtNetAddrParse without an error. A scope that is no number is looked up only with `allowNames`.

@@ -179,14 +179,8 @@ size_t writeText(const znetaddr* address, char* buffer, size_t capacity, bool wi
   cstr operation = withPort ? "format-endpoint" : "format-address";
   if (!address || (!buffer && capacity)) return fail(ZERR_ARGUMENT).as(SIZE_MAX);
   if (!isInternetFamily(address->Family)) return failAddressFamily(operation).as(SIZE_MAX);
-  AddressText text(*address, withPort);
-  size_t length = text.view().size();
-  if (capacity == 0) return length;
-  buffer[text.view().copy(buffer, capacity - 1)] = '\0';
-  if (length >= capacity) {
-    kNetErrors.fail(ZERR_RANGE, ZNET_ERROR_BUFFER, operation, "address text buffer is too small");
-  }
-  return length;
+  return copyText(AddressText(*address, withPort).view(), buffer, capacity, operation,
+                  "address text buffer is too small");
 }
 
 str newText(const znetaddr* address, bool withPort) {
@@ -196,6 +190,13 @@ str newText(const znetaddr* address, bool withPort) {
 }
 
 }  // namespace
+
+size_t copyText(string_view text, char* buffer, size_t capacity, cstr operation, cstr tooSmall) {
+  if (capacity == 0) return text.size();
+  buffer[text.copy(buffer, capacity - 1)] = '\0';
+  if (text.size() >= capacity) kNetErrors.fail(ZERR_RANGE, ZNET_ERROR_BUFFER, operation, tooSmall);
+  return text.size();
+}
 
 AddressParse parseAddress(znetaddr* address, string_view text, uint16 port, bool allowNames) {
   znetaddr parsed{ZNET_FAMILY_IPV4, port};

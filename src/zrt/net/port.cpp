@@ -9,16 +9,24 @@ constexpr Backend kEpoll{ZNET_PORT_EPOLL, "epoll",
                          ZNET_PORT_CAP_COMPLETION | ZNET_PORT_CAP_BATCH | ZNET_PORT_CAP_WAKE |
                              ZNET_PORT_CAP_POST | ZNET_PORT_CAP_CANCEL | ZNET_PORT_CAP_READ_PROBE |
                              ZNET_PORT_CAP_DGRAM_ERROR | ZNET_PORT_CAP_SEND_FILE |
-                             ZNET_PORT_CAP_FILE_IO};
+                             ZNET_PORT_CAP_FILE_IO,
+                         4096, 65536};
+constexpr Backend kSelect{ZNET_PORT_SELECT, "select",
+                          ZNET_PORT_CAP_READINESS | ZNET_PORT_CAP_ONESHOT | ZNET_PORT_CAP_BATCH |
+                              ZNET_PORT_CAP_WAKE | ZNET_PORT_CAP_POST,
+                          1024, 4096};
 
 constexpr znetportconfig kDefaults{.PostLimit = 4096, .OperationCache = 64};
-constexpr size_t kDefaultWatchLimit = 4096, kDefaultOperationLimit = 65536, kDefaultBatch = 128;
+constexpr size_t kDefaultBatch = 128;
 
 constexpr Call kPost{kNetErrors, ZNET_ERROR_PORT_POST, "post"},
     kWake{kNetErrors, ZNET_ERROR_PORT_POST, "wake"};
 constexpr Call kWait{kNetErrors, ZNET_ERROR_PORT_WAIT, "wait"};
 
+constinit std::atomic<uint64> gPortCount = 0;
+
 const Backend* findBackend(znetportbackend wanted) {
+  if (wanted == ZNET_PORT_SELECT) return &kSelect;
   return wanted == ZNET_PORT_AUTO || wanted == ZNET_PORT_EPOLL ? &kEpoll : nullptr;
 }
 
@@ -47,8 +55,8 @@ Owned<znetport> znetport::create(znetportconfig config, size_t batch) {
   const Backend* backend = findBackend(config.Backend);
   if (!backend) return call.fail(ZERR_UNSUPPORTED, "requested network port backend is unavailable");
   config.Backend = backend->value;
-  if (config.WatchLimit == 0) config.WatchLimit = kDefaultWatchLimit;
-  if (config.OperationLimit == 0) config.OperationLimit = kDefaultOperationLimit;
+  if (config.WatchLimit == 0) config.WatchLimit = backend->watchLimit;
+  if (config.OperationLimit == 0) config.OperationLimit = backend->operationLimit;
 
   Owned<znetport> port(new (onHeap()) znetport(*backend, config));
   if (!port || !port->requests.open() ||
@@ -58,6 +66,13 @@ Owned<znetport> znetport::create(znetportconfig config, size_t batch) {
   platform::ignoreBrokenPipes();  // Sending a file has no other way to avoid the signal.
   return port;
 }
+
+znetport::znetport(const Backend& backend, const znetportconfig& config)
+    : backend(backend),
+      config(config),
+      id(++gPortCount),
+      requests(config.OperationCache),
+      files(proactor) {}
 
 znetport::~znetport() {
   Lock lock(mutex_);  // The thread whose post was just seen may not have left yet.
@@ -70,6 +85,11 @@ bool znetport::checkOwner(Call call) const {
 }
 
 int znetport::poll(uint64 timeout) {
+  if (watches.size() != 0) {
+    if (int error = watches.poll(proactor.descriptor(), proactor.hasEnded() ? 0 : timeout))
+      return error;
+    timeout = 0;
+  }
   int error = proactor.poll(timeout);
   files.collect();
   return error;
@@ -108,7 +128,7 @@ size_t znetport::takeCompletions(std::span<znetportevent> events) {
       events[count++] = requests.finish(Request::of(*operation));
     }
   }
-  return count;
+  return count + watches.take(events.subspan(count));
 }
 
 bool znetport::signal() {
@@ -243,11 +263,18 @@ bool zrtNetPortCancel(znetport* port, uint64 id) {
   return true;
 }
 
-// No backend watches, so the checks are all there is.
-bool zrtNetPortWatch(znetport* port, znetsocket socket, uint64, uint32 events, ptr) {
-  return checkWatch(port, socket, events, "watch");
+bool zrtNetPortWatch(znetport* port, znetsocket socket, uint64 id, uint32 events, ptr user) {
+  if (!checkWatch(port, socket, events, "watch")) return false;
+  if (events == 0) return zrtNetPortUnwatch(port, socket);
+  if (port->watches.size() >= port->config.WatchLimit && !port->watches.contains(socket)) {
+    return kNetErrors.fail(ZERR_RANGE, ZNET_ERROR_PORT_WATCH, "watch",
+                           "socket exceeds select watch capacity");
+  }
+  return port->watches.watch(socket, id, events, user);
 }
 
 bool zrtNetPortUnwatch(znetport* port, znetsocket socket) {
-  return checkWatch(port, socket, 0, "unwatch");
+  if (!checkWatch(port, socket, 0, "unwatch")) return false;
+  port->watches.unwatch(socket);
+  return true;
 }

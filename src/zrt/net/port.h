@@ -1,5 +1,5 @@
 // The port: a proactor, and around it what the public calls add. Those are checks, identities,
-// posts from other threads, and files.
+// posts from other threads, files, and watches.
 #pragma once
 
 #include "zrt/core/lock.h"
@@ -7,6 +7,7 @@
 #include "zrt/net/file_queue.h"
 #include "zrt/net/proactor.h"
 #include "zrt/net/request.h"
+#include "zrt/net/watch_table.h"
 
 namespace zrt::net {
 
@@ -15,7 +16,11 @@ struct Backend {
   znetportbackend value;
   cstr name;
   uint32 capabilities;
+  size_t watchLimit, operationLimit;  // Unless the configuration has its own.
 };
+
+// For a file transfer of at least one byte.
+bool checkFileRange(uint64 offset, size_t size, Call call);
 
 }  // namespace zrt::net
 
@@ -24,8 +29,7 @@ struct znetport {
   // Owned by the calling thread. A poll learns of up to `batch` sockets.
   static zrt::Owned<znetport> create(znetportconfig config, size_t batch);
 
-  znetport(const zrt::net::Backend& backend, const znetportconfig& config)
-      : backend(backend), config(config), requests(config.OperationCache), files(proactor) {}
+  znetport(const zrt::net::Backend& backend, const znetportconfig& config);
   ~znetport();
 
   bool checkOwner(zrt::Call call) const;
@@ -33,7 +37,7 @@ struct znetport {
     return (backend.capabilities & capability) || call.fail(ZERR_UNSUPPORTED, message);
   }
 
-  // Proactor::poll, for sockets and files.
+  // Proactor::poll, for sockets, files and watches.
   int poll(uint64 timeout);
   znetresult wait(std::span<znetportevent> events, zdeadline deadline, size_t* count);
 
@@ -47,6 +51,8 @@ struct znetport {
 
   const zrt::net::Backend& backend;
   const znetportconfig config;
+  const uint64 id;  // No other port has had it.
+  zrt::net::WatchTable watches;
   // In this order, because each refers to the one before until it is destroyed.
   zrt::net::RequestTable requests;
   zrt::net::Proactor proactor;

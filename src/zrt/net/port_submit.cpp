@@ -205,9 +205,7 @@ struct Submission {
       return false;
     }
     if (span.Size == 0) return call.refuse("native file write requires a non-empty buffer");
-    if (offset > INT64_MAX - (span.Size - 1)) {
-      return call.fail(ZERR_RANGE, "native file operation range is too large");
-    }
+    if (!checkFileRange(offset, span.Size, call)) return false;
     Request* request = port->files.start() ? admit(&span, 1) : nullptr;
     if (!request) return false;
     request->file = {static_cast<int>(file), offset};
@@ -220,6 +218,12 @@ struct Submission {
 };
 
 }  // namespace
+
+bool checkFileRange(uint64 offset, size_t size, Call call) {
+  return (size <= kMaxTransfer && offset <= INT64_MAX - (size - 1)) ||
+         call.fail(ZERR_RANGE, "native file operation range is too large");
+}
+
 }  // namespace zrt::net
 
 using namespace zrt;

@@ -58,6 +58,9 @@ class Proactor {
 
   // False while next() has something to give.
   bool needsPoll() const { return ready_.empty() || credit_ == 0; }
+  bool hasEnded() const { return !ready_.empty(); }
+  // Readable while a poll would find something.
+  int descriptor() const { return poller_.descriptor(); }
   // Waits up to `timeout` microseconds, unless something is ready. Returns an error code.
   int poll(uint64 timeout);
   // The operation that ended first, now idle. Null when there is none, and when the sockets that

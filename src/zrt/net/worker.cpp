@@ -189,6 +189,10 @@ void znetworker::dispatch() {
     }
   }
   znetportevent event;
+  while (port_->watches.size() != 0 && port_->watches.take({&event, 1})) {
+    countEvent();
+    deliver(event);
+  }
   for (size_t left = engine->config.EventBatch; left && port_->takeUserEvents({&event, 1});
        left--) {
     countEvent();

@@ -145,9 +145,11 @@ class EventLog {
 
 class Engine {
  public:
-  explicit Engine(uint32 workers, size_t commandCapacity = 4096) {
+  explicit Engine(uint32 workers, size_t commandCapacity = 4096,
+                  znetportbackend backend = ZNET_PORT_AUTO) {
     znetengineconfig config;
     zrtNetEngineConfigInit(&config);
+    config.Backend = backend;
     config.Workers = workers;
     config.CommandCapacity = commandCapacity;
     engine_ = zrtNetEngineCreate(&config);
