@@ -3,5 +3,9 @@
 #define ZRT_X509_H
 
 #include "zrt/x509_cert.h"
+#include "zrt/x509_extension.h"
+#include "zrt/x509_name.h"
+#include "zrt/x509_path.h"
+#include "zrt/x509_store.h"
 
 #endif

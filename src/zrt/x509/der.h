@@ -4,6 +4,8 @@
 // can put any bytes behind a record's views.
 #pragma once
 
+#include <algorithm>
+
 #include "zrt/asn1.h"
 #include "zrt/core/view.h"
 

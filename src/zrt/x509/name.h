@@ -1,0 +1,48 @@
+// Distinguished and general names, for the code that validates paths and CRLs.
+#pragma once
+
+#include "zrt/x509/effort.h"
+#include "zrt/x509_name.h"
+
+namespace zrt::x509 {
+
+// A distinguished name that is checked once and then compared with many.
+class Name {
+ public:
+  explicit Name(Effort& effort) : effort_(effort) {}
+
+  [[nodiscard]] bool open(zbytesview der);
+
+  // "No" is said only of two names whose strings could all have been compared.
+  [[nodiscard]] zx509result equals(zbytesview other) { return compare(other, false); }
+  [[nodiscard]] zx509result isWithin(zbytesview base) { return compare(base, true); }
+
+ private:
+  zx509result compare(zbytesview der, bool prefixSuffices);
+  zx509result matchRdns(const Name& other, bool prefixSuffices) const;
+  bool checkStrings();
+
+  Effort& effort_;
+  zbytesview rdns_{};
+  bool stringsChecked_ = false;
+};
+
+[[nodiscard]] inline zx509result namesEqual(zbytesview left, zbytesview right, Effort& effort) {
+  Name name(effort);
+  return name.open(left) ? name.equals(right) : X509_ERROR;
+}
+
+// Whether one of the list is a distinguished name equal to `name`.
+[[nodiscard]] zx509result hasDirectoryName(zx509gencursor list, zbytesview name, Effort& effort);
+
+// In a constraint, an address is followed by a mask.
+enum class NameForm { kPlain, kConstraint };
+[[nodiscard]] bool readGeneralName(const Operation& op, const Der& value, NameForm form,
+                                   zx509genname& name);
+// The list may bear any tag.
+[[nodiscard]] bool readGeneralNames(const Operation& op, const Der& list, zx509gencursor& names);
+
+[[nodiscard]] bool checkNameConstraints(const zx509nameconstraints& constraints,
+                                        const zx509cert& cert, Effort& effort);
+
+}  // namespace zrt::x509

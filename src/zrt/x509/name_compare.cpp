@@ -1,0 +1,155 @@
+// Comparing distinguished names (RFC 5280, 7.1): RDN by RDN, each as a set of attributes.
+#include "zrt/core/ascii.h"
+#include "zrt/x509/cursor.h"
+#include "zrt/x509/host.h"
+#include "zrt/x509/name.h"
+#include "zrt/x509/oid.h"
+#include "zrt/x509/stringprep.h"
+
+namespace zrt::x509 {
+namespace {
+
+struct Attribute {
+  // These two types are ASCII and compare without case. For the others the value's tag decides.
+  bool isIa5() const {
+    return type.Value == oid::kDomainComponent || type.Value == oid::kEmailAddress;
+  }
+
+  Der whole, type, value;
+};
+
+// Of an RDN in a name that was opened.
+bool nextAttribute(DerReader& rdn, Attribute& attribute) {
+  return rdn.next(attribute.whole) && attribute.whole.split(attribute.type, attribute.value);
+}
+
+bool checkIa5(const Attribute& attribute) {
+  auto refuse = [](cstr message) { return kCompareNames.refuse(X509_ERROR_NAME, message); };
+  std::string_view text = asText(attribute.value.Value);
+  bool isLabel = attribute.type.Value == oid::kDomainComponent;
+  if (!attribute.value.is(universal(ZASN1_IA5_STRING))) {
+    return refuse("caseIgnoreIA5Match attribute is not IA5String");
+  }
+  if (text.empty() || text.size() > (isLabel ? kMaxLabelSize : 255)) {
+    return refuse(isLabel ? "domainComponent label length is invalid"
+                          : "emailAddress length is invalid");
+  }
+  if (!isAscii(text)) return refuse("IA5String contains a non-ASCII octet");
+  return !isLabel || isDnsLabel(text) || refuse("domainComponent is not one RFC 4519 label");
+}
+
+bool checkString(const Attribute& attribute, Effort& effort) {
+  if (attribute.isIa5()) return checkIa5(attribute);
+  return !isDirectoryString(attribute.value.Tag) || PreparedString(effort).prepare(attribute.value);
+}
+
+zx509result attributesEqual(const Attribute& left, const Attribute& right, Effort& effort) {
+  if (!effort.spend(left.whole.Raw.Size + right.whole.Raw.Size)) return X509_ERROR;
+  if (!sameBytes(left.type.Value, right.type.Value)) return X509_DONE;
+  if (left.isIa5()) {
+    if (!checkIa5(left) || !checkIa5(right)) return X509_ERROR;
+    return valueIf(ascii::equalFold(asText(left.value.Value), asText(right.value.Value)));
+  }
+  if (!isDirectoryString(left.value.Tag) || !isDirectoryString(right.value.Tag)) {
+    return valueIf(sameBytes(left.value.Raw, right.value.Raw));
+  }
+  PreparedString leftText(effort), rightText(effort);
+  if (!leftText.prepare(left.value) || !rightText.prepare(right.value)) return X509_ERROR;
+  return valueIf(leftText == rightText);
+}
+
+bool countEqual(const Der& rdn, const Attribute& wanted, Effort& effort, size_t& count) {
+  DerReader attributes(rdn);
+  count = 0;
+  for (Attribute attribute; nextAttribute(attributes, attribute);) {
+    zx509result equal = attributesEqual(wanted, attribute, effort);
+    if (equal == X509_ERROR) return false;
+    count += equal == X509_VALUE;
+  }
+  return true;
+}
+
+size_t sizeOf(const Der& rdn) {
+  DerReader attributes(rdn);
+  size_t count = 0;
+  for (Der attribute; attributes.next(attribute);) count++;
+  return count;
+}
+
+// Two sets of one size are equal if each member of the one is as frequent in the other.
+zx509result rdnsEqual(const Der& left, const Der& right, Effort& effort) {
+  size_t size = sizeOf(left);
+  if (size != sizeOf(right)) return X509_DONE;
+  DerReader attributes(left);
+  for (Attribute attribute; nextAttribute(attributes, attribute);) {
+    size_t here = 1, there;
+    if (size > 1 && !countEqual(left, attribute, effort, here)) return X509_ERROR;
+    if (!countEqual(right, attribute, effort, there)) return X509_ERROR;
+    if (here != there) return X509_DONE;
+  }
+  return X509_VALUE;
+}
+
+}  // namespace
+
+bool Name::open(zbytesview der) {
+  zx509namecursor cursor;
+  if (!zrtX509NameInit(der, &cursor)) return false;
+  rdns_ = {cursor.Rdns.Data, cursor.Rdns.Size};
+  return effort_.spend(2 * der.Size);
+}
+
+zx509result Name::compare(zbytesview der, bool prefixSuffices) {
+  Name other(effort_);
+  if (!other.open(der)) return X509_ERROR;
+  if (sameBytes(rdns_, other.rdns_)) return valueOrError(checkStrings());
+  zx509result result = matchRdns(other, prefixSuffices);
+  return result != X509_DONE || (checkStrings() && other.checkStrings()) ? result : X509_ERROR;
+}
+
+zx509result Name::matchRdns(const Name& other, bool prefixSuffices) const {
+  DerReader ours(rdns_), theirs(other.rdns_);
+  for (Der our, their; theirs.next(their);) {
+    if (!ours.next(our)) return X509_DONE;
+    if (!effort_.spend(our.Raw.Size)) return X509_ERROR;
+    if (zx509result equal = rdnsEqual(our, their, effort_); equal != X509_VALUE) return equal;
+  }
+  return valueIf(prefixSuffices || ours.done());
+}
+
+bool Name::checkStrings() {
+  if (stringsChecked_) return true;
+  if (!effort_.spend(rdns_.Size)) return false;
+  DerReader rdns(rdns_);
+  for (Der rdn; rdns.next(rdn);) {
+    DerReader attributes(rdn);
+    for (Attribute attribute; nextAttribute(attributes, attribute);) {
+      if (!checkString(attribute, effort_)) return false;
+    }
+  }
+  return stringsChecked_ = true;
+}
+
+zx509result hasDirectoryName(zx509gencursor list, zbytesview name, Effort& effort) {
+  return findIn(list, zrtX509GeneralNameRead, [&](const zx509genname& entry) {
+    return entry.Type == X509_NAME_DIRECTORY ? namesEqual(entry.Value, name, effort) : X509_DONE;
+  });
+}
+
+}  // namespace zrt::x509
+
+using namespace zrt;
+using namespace zrt::x509;
+
+zx509result zrtX509NameEqual(zbytesview left, zbytesview right) {
+  if (!isValid(left) || !isValid(right)) return badArgument();
+  Effort effort(kCompareNames, X509_ERROR_NAME);
+  return namesEqual(left, right, effort);
+}
+
+zx509result zrtX509NameWithin(zbytesview der, zbytesview base) {
+  if (!isValid(der) || !isValid(base)) return badArgument();
+  Effort effort(kCompareNames, X509_ERROR_NAME);
+  Name name(effort);
+  return name.open(der) ? name.isWithin(base) : X509_ERROR;
+}
