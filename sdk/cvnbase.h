@@ -190,6 +190,11 @@ ZRT_API bool cvnReloadAll(void);
 /* How it stands. False for an id that is not among the last 256. */
 ZRT_API bool cvnReloadQuery(CVN_ReloadId iId, CVN_ReloadResult* pResult);
 
+/* Reads the certificate and key files of a running server's hosts anew, on the calling thread.
+ * Handshakes from then on get those. A failure changes nothing, and says why in `sMessage`, which
+ * may be NULL. */
+ZRT_API bool cvnTlsRefresh(cstr sName, char* sMessage, size_t iCapacity);
+
 /* ---- The script's surroundings ---- */
 
 /* The libraries that are built in besides the runtime, such as "sqlite". At compile time each has a

@@ -52,7 +52,7 @@ class Process(ServerTest):
             ({"header_limit": 2_000_000}, "header_limit exceeds recv_limit"),
             ({"idle_timeout": -1}, "custom field 'idle_timeout' expect non-negative int"),
             ({"class": "tcp"}, "[cvn] server 'web' host 'default' class tcp requires devfile"),
-            ({"tls": True}, "asks for tls"),
+            ({"tls": True}, "[cvn] https server 'web' has no usable tls identity"),
             (
                 {"host_default": {"host": "a;A"}},
                 "invalid: duplicate virtual host alias 'A' (default and default)",

@@ -36,7 +36,8 @@ class Raw(ReloadTest):
         lingering = self.greeted()
         server.stop()
         self.assertEqual(lingering.rest(), b"")
-        self.assertEqual(self.events(), ["open", "close ok", "open", "close failed", "open", "close ok"])
+        self.assertEqual(self.events()[::2], ["open"] * 3)
+        self.assertEqual(self.events()[1::2], ["close ok", "close failed", "close ok"])
 
     def test_a_connection_stays_with_its_script(self):
         server = self.start_raw("tcp")

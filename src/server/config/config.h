@@ -81,6 +81,10 @@ inline cstr listenAddress(const CVN_ServerInfo& server) {
   return server.IP ? server.IP : "0.0.0.0";
 }
 
+inline cstr tlsListenAddress(const CVN_ServerInfo& server) {
+  return isBlank(server.IPTLS) ? listenAddress(server) : server.IPTLS;
+}
+
 inline bool hasScript(const CVN_HostInfo& host) {
   return !isBlank(host.DevFile) && (!host.DevLang || std::string_view(host.DevLang) == "c");
 }

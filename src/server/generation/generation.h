@@ -11,6 +11,7 @@
 
 #include <atomic>
 
+#include "server/certificates/identity_set.h"
 #include "server/config/config.h"
 #include "server/generation/timers.h"
 #include "server/listener/slot.h"
@@ -54,6 +55,8 @@ class Generation {
   Timers timers;
   // For the thread that publishes and retires. A successor that listens at the same place takes it.
   SlotPtr slot;
+  // Once it is published, the topology lock guards them.
+  IdentitySet identities;
 
   ~Generation();
 

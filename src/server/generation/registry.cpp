@@ -23,8 +23,6 @@ constinit Topology gTopology;
 constinit bool gClosed = false;
 constinit std::atomic<uint32> gLeases;
 
-using Lease = Handle<CVN_ServerInfo, cvnServerRelease>;
-
 // Under the mutex.
 CVN_ServerInfo* lease(CVN_ServerInfo* server) {
   Generation* generation = gClosed ? nullptr : Generation::of(server);

@@ -7,6 +7,8 @@
 
 namespace cvn {
 
+using Lease = zrt::Handle<CVN_ServerInfo, cvnServerRelease>;
+
 struct Topology {
   // Null if there is none.
   Generation* find(std::string_view name) const;

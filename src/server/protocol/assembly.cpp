@@ -1,7 +1,5 @@
 #include "server/protocol/assembly.h"
 
-#include <cstring>
-
 #include "server/config/server_class.h"
 #include "server/protocol/http/service.h"
 #include "server/protocol/tcp/service.h"
@@ -21,12 +19,13 @@ struct Driver {
   std::string_view className;
   Service* (*createService)();
   cstr protocol, secureProtocol;  // As the console calls them.
+  cstr withoutIdentity = "has no usable tls identity";
 };
 
 constexpr Driver kDrivers[] = {
     {"http", create<HttpService>, "http", "https"},
     {"app", create<HttpService>, "http", "https"},
-    {"tcp", create<TcpService>, "tcp", "tcps"},
+    {"tcp", create<TcpService>, "tcp", "tcps", "has no tls_cert/tls_key host"},
     {"udp", create<UdpService>, "udp"},
 };
 
@@ -62,12 +61,10 @@ class Assembly {
     if (!service) return problem_.outOfMemory();
     recallPort(server_);
     if (!service->prepare(generation_, problem_) || !parseAddress() ||
-        (sockets == Sockets::kBind && !bind())) {
+        (server_.TLS && !prepareTls()) || (sockets == Sockets::kBind && !bind())) {
       return false;
     }
-    std::printf("[cvn] server '%s' %s %s on %s:%u%s\n", server_.Name, driver_.protocol,
-                sockets == Sockets::kBind ? "bound" : "prepared", listenAddress(server_),
-                server_.Port, service->remarks());
+    announce(sockets == Sockets::kBind ? "bound" : "prepared", service->remarks());
     generation_.setService(std::move(service));
     return true;
   }
@@ -76,6 +73,18 @@ class Assembly {
   bool parseAddress() {
     return zrtNetAddrParse(&address_, listenAddress(server_), server_.Port) ||
            problem_.set("%s server '%s' addr parse failed", driver_.protocol, server_.Name);
+  }
+
+  bool prepareTls() {
+    cstr protocol = driver_.secureProtocol;
+    if (!zrtNetAddrParse(&tlsAddress_, tlsListenAddress(server_), server_.PortTLS)) {
+      return problem_.set("%s server '%s' tls addr parse failed", protocol, server_.Name);
+    }
+    if (!generation_.identities.load(server_, problem_)) return false;
+    if (generation_.identities.empty()) {
+      return problem_.set("%s server '%s' %s", protocol, server_.Name, driver_.withoutIdentity);
+    }
+    return problem_.set("server '%s' asks for tls, which this version does not have", server_.Name);
   }
 
   bool bind() {
@@ -99,20 +108,28 @@ class Assembly {
                         port, describeError().text());
   }
 
+  void announce(cstr state, cstr remarks) {
+    if (server_.TLS) {
+      std::printf("[cvn] server '%s' %s+%s %s on %s:%u and %s:%u%s\n", server_.Name,
+                  driver_.protocol, driver_.secureProtocol, state, listenAddress(server_),
+                  server_.Port, tlsListenAddress(server_), server_.PortTLS, remarks);
+    } else {
+      std::printf("[cvn] server '%s' %s %s on %s:%u%s\n", server_.Name, driver_.protocol, state,
+                  listenAddress(server_), server_.Port, remarks);
+    }
+  }
+
   Generation& generation_;
   CVN_ServerInfo& server_;
   const Driver& driver_;
   Problem& problem_;
-  znetaddr address_;
+  znetaddr address_, tlsAddress_;
 };
 
 }  // namespace
 
 bool assembleService(Generation& generation, Sockets sockets, Problem& problem) {
   const CVN_ServerInfo& server = generation.server;
-  if (server.TLS) {
-    return problem.set("server '%s' asks for tls, which this version does not have", server.Name);
-  }
   for (const Driver& driver : kDrivers) {
     if (driver.className == server.Class) return Assembly(generation, driver, problem).run(sockets);
   }

@@ -4,6 +4,7 @@
 
 #include "server/config/server_class.h"
 #include "server/generation/registry.h"
+#include "server/listener/refresh.h"
 #include "server/protocol/assembly.h"
 #include "server/protocol/connection.h"
 #include "server/reload/candidate.h"
@@ -191,7 +192,16 @@ class Reload {
       if (running_.find(old->server.Name) != old.get()) old->retire();
     }
     Connection::announceReload(order_.engine);
+    if (refreshCount() != refreshesBefore_) refreshCandidates();
     return true;
+  }
+
+  // A certificate that was renewed during this reload may have gone to the old generation only.
+  void refreshCandidates() {
+    for (const Candidate& candidate : candidates_) {
+      const CVN_ServerInfo& server = candidate.generation().server;
+      if (server.TLS) cvnTlsRefresh(server.Name, nullptr, 0);
+    }
   }
 
   Topology publish() {
@@ -207,6 +217,7 @@ class Reload {
   Snapshot& snapshot_;
   Problem& problem_;
   const Topology& running_ = registry::topology();
+  const uint64 refreshesBefore_ = refreshCount();
   zbytesview text_;
   Topology next_;
   Vector<Candidate> candidates_;

@@ -1,0 +1,80 @@
+#include "server/certificates/identity_set.h"
+
+#include "server/certificates/pem_identity.h"
+#include "server/pack/app_files.h"
+#include "zrt/http/list.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+
+// A certificate file may hold the key as well.
+struct SecretFile : AppFile {
+  explicit SecretFile(cstr path) : AppFile(readAppFile(path)) {}
+  ~SecretFile() {
+    if (owner) zrtSecureZero(owner.get(), content.Size);
+  }
+  std::string_view text() const { return asText(content); }
+};
+
+// The one place where a host's identity comes from, at the start, in a reload and in a refresh.
+tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
+  SecretFile certificates(host.TlsCert), key(host.TlsKey);
+  if (!certificates) return problem.set("tls cert file read failed: %s", host.TlsCert);
+  if (!key)
+    return problem.set("tls cert file read failed: %s (its key %s)", host.TlsCert, host.TlsKey);
+  Chain chain;
+  if (!chain.append(certificates.text())) {
+    return problem.set("tls cert parse failed: %s", host.TlsCert);
+  }
+  if (host.TlsCA) {
+    AppFile issuers = readAppFile(host.TlsCA);
+    if (!issuers) return problem.set("tls ca file read failed: %s", host.TlsCA);
+    if (!chain.append(asText(issuers.content))) {
+      return problem.set("tls ca parse failed: %s", host.TlsCA);
+    }
+  }
+  return makeIdentity(chain, key.text(), problem);
+}
+
+// The domain names of a "tcp" server's hosts have not been checked.
+bool isAmong(std::string_view name, cstr domains) {
+  http::Scanner list(domains ? domains : "");
+  do {
+    std::string_view item = http::trimOws(list.takeWhile([](char c) { return c != ';'; }));
+    zhttpauthority parsed;
+    if (zrtHttpHostParse(strView(item), &parsed) && !(parsed.Flags & ZHTTP_AUTHORITY_HAS_PORT) &&
+        ascii::equalFold(asText(parsed.Host), name)) {
+      return true;
+    }
+  } while (list.take(';'));
+  return false;
+}
+
+}  // namespace
+
+bool IdentitySet::load(CVN_ServerInfo& server, Problem& problem) {
+  IsolateError isolated;
+  for (const CVN_HostInfo& host : hostsOf(server)) {
+    if (!host.Enabled || (!host.TlsCert && !host.TlsKey && !host.TlsCA)) continue;
+    if (!host.TlsCert || !host.TlsKey) {
+      return problem.set("tls host '%s' requires tls_cert/tls_key before tls_ca", host.Name);
+    }
+    tls::IdentityPtr identity = loadIdentity(host, problem);
+    if (!identity) return false;
+    if (!entries_.push({host.Host, std::move(identity)})) return problem.outOfMemory();
+  }
+  return true;
+}
+
+tls::IdentityPtr IdentitySet::select(std::string_view serverName) const {
+  if (empty()) return nullptr;
+  IsolateError isolated;
+  auto named = [&](const Entry& each) { return isAmong(serverName, each.domains); };
+  const Entry* found = serverName.empty() ? entries_.end() : std::ranges::find_if(entries_, named);
+  if (found == entries_.end()) found = entries_.begin();
+  return tls::IdentityPtr(zrtTlsIdentityRetain(found->identity.get()));
+}
+
+}  // namespace cvn
