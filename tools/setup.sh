@@ -4,7 +4,7 @@
 BUILD_PACKAGES=(g++ binutils cmake ninja-build python3 tcc libtcc-dev liblzma-dev libsqlite3-dev
   libboost-context-dev)
 TEST_PACKAGES=(libgtest-dev libssl-dev openssl ca-certificates pkgconf python3-h11
-  python3-cryptography-vectors valgrind clang-format-14)
+  python3-cryptography-vectors gnutls-bin valgrind clang-format-14)
 TEST_PACKAGES+=(libwebkit2gtk-4.1-0 xvfb xdotool)  # For app windows.
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
