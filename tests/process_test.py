@@ -27,6 +27,25 @@ class Process(ServerTest):
             1, "[cvn] config load failed: parse '/no/cvn.json' failed: ", "/no/cvn.json"
         )
 
+    def test_a_script_that_watches_a_signal_gets_it_in_place_of_the_server(self):
+        self.write("watch.c", SCRIPT_HEAD + """
+            static void hangUp(zsignalwatch* watch, const zsignalevent* event, ptr data) {
+              zprocessresult result;
+              zrtProcessShell("printf got", &result);
+              if (event->Total == 2) zrtSignalFree(watch);
+              printf("%.3s %s %d\\n", result.Stdout, event->Name, (int)event->Total);
+              zrtProcessResultUnit(&result);
+            }
+            void ServiceInit(CVN_HostInfo* host) { zrtSignalOn(ZSIGNAL_HUP, hangUp, NULL); }
+            void ServiceUnit(CVN_HostInfo* host) { zrtSignalShutdown(); }
+        """)
+        server = self.start(devfile="watch.c")
+        for total in 1, 2:
+            server.process.send_signal(signal.SIGHUP)
+            self.assertEqual(server.wait_for(f"got HUP {total}").get("/none").status, 404)
+        server.process.send_signal(signal.SIGHUP)
+        self.assertEqual(server.wait(), 0, server.output)
+
     def test_what_cannot_start_says_why(self):
         self.write("broken.c", "int main( {")
         self.write("unlinked.c", "void missing(void); void ServiceInit(void) { missing(); }")

@@ -30,6 +30,7 @@ zerrkind errorKind(int code) {
 }
 
 const int kOutOfMemory = ENOMEM;
+const int kNotFound = ENOENT;
 
 bool wouldBlock(int code) { return code == EAGAIN || code == EINPROGRESS || code == EALREADY; }
 

@@ -2,7 +2,7 @@
 //
 // setenv is never called: it frees memory that getenv may be reading on another thread, and the
 // resolver and the time functions of the C library call getenv.
-#include "zrt/environment.h"
+#include "zrt/file/environment.h"
 
 #include <cstring>
 
@@ -38,9 +38,9 @@ cstr initialValue(std::string_view name) {
   return nullptr;
 }
 
-Change* findChange(cstr name) {
+Change* findChange(std::string_view name) {
   for (Change* change : gChanges) {
-    if (!std::strcmp(change->name.get(), name)) return change;
+    if (change->name.get() == name) return change;
   }
   return nullptr;
 }
@@ -52,6 +52,25 @@ size_t readValue(cstr name, char* buffer, size_t capacity) {
   cstr value = change ? change->value.get() : initialValue(name);
   size_t size = value ? std::strlen(value) + 1 : 0;
   if (size && size <= capacity) std::memcpy(buffer, value, size);
+  return size;
+}
+
+// Returns the size of all variables together, and has copied them if that is within the capacity.
+size_t readAll(char* buffer, size_t capacity) {
+  size_t size = 0;
+  auto put = [&](std::string_view text, char ending) {
+    if (size + text.size() < capacity) *std::copy(text.begin(), text.end(), buffer + size) = ending;
+    size += text.size() + 1;
+  };
+  Lock lock(gMutex);
+  for (const cstr* entry = platform::initialEnvironment(); *entry; ++entry) {
+    if (!findChange({*entry, std::strcspn(*entry, "=")})) put(*entry, '\0');
+  }
+  for (Change* change : gChanges) {
+    if (!change->value) continue;
+    put(change->name.get(), '=');
+    put(change->value.get(), '\0');
+  }
   return size;
 }
 
@@ -80,6 +99,16 @@ bool checkName(cstr name) {
 }
 
 }  // namespace
+
+bool copyEnvironment(Vector<char>* block) {
+  size_t size;
+  while ((size = readAll(block->data(), block->size())) > block->size()) {
+    if (!block->resize(size)) return false;
+  }
+  block->truncate(size);
+  return true;
+}
+
 }  // namespace zrt::file
 
 using namespace zrt;
