@@ -9,6 +9,7 @@
 #undef X509_VERSION_2
 #undef X509_VERSION_3
 
+#include "testing/test.h"
 #include "zrt/tls/session_testing.h"
 
 namespace zrt::tls {
@@ -68,5 +69,20 @@ class OpenSslPeer {
   Handle<SSL, SSL_free> ssl_;
   std::string received_, error_;
 };
+
+// Data of more than one record goes both ways, and then the peer closes.
+inline void expectConversation(Session& session, OpenSslPeer& peer, size_t pieceSize = 16384) {
+  ASSERT_TRUE(peer.exchange(session, pieceSize)) << peer.error() << zrtErrorMessage(zrtGetError());
+  ASSERT_EQ(session.state(), ZTLS_STATE_READY);
+  std::string data;
+  for (int i = 0; data.size() < 20000; i++) data += std::to_string(i);
+  EXPECT_EQ(writePlain(session, data), data.size());
+  EXPECT_TRUE(peer.write(data) && peer.exchange(session, pieceSize));
+  EXPECT_TRUE(takePlain(session) == data && peer.takeReceived() == data);
+  SSL_shutdown(peer.ssl());
+  EXPECT_TRUE(peer.exchange(session, pieceSize));
+  EXPECT_EQ(session.state(), ZTLS_STATE_CLOSED);
+  EXPECT_EQ(SSL_shutdown(peer.ssl()), 1);
+}
 
 }  // namespace zrt::tls

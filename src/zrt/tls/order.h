@@ -17,6 +17,7 @@ class Session;
 struct Message {
   zbytesview body;
   ByteSpan encoded;  // With its header, for the transcript.
+  bool endsRecord;
 };
 
 // A PROTOCOL error; the code decides which alert is sent.

@@ -232,7 +232,8 @@ ztlsresult Session::takeMessage() {
   cbytes front = messages_.front(size);
   if (!front) return failReassembly().as(ZTLS_ERROR);
   const ByteSpan encoded(front, size);
-  if (!dispatch(encoded[0], {bytesView(encoded.subspan(kMessageHeaderSize)), encoded}))
+  if (!dispatch(encoded[0],
+                {bytesView(encoded.subspan(kMessageHeaderSize)), encoded, size == messages_.Size}))
     return ZTLS_ERROR;
   messages_.consume(size);
   return ZTLS_OK;
@@ -250,7 +251,7 @@ bool Session::dispatch(int type, const Message& message) {
   const Step& step = findStep(type);
   if (step.message != type) return step.otherwise.raise();
   const size_t size = message.encoded.size();
-  if ((step.place != Place::kAnywhere && size != messages_.Size) ||
+  if ((step.place != Place::kAnywhere && !message.endsRecord) ||
       (step.place == Place::kFillsRecord && size != lastHandshakeRecordSize_)) {
     return step.ifMisplaced.raise();
   }

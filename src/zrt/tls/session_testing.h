@@ -125,6 +125,12 @@ struct Insider {
     return feedAndDrive(session, record(session, type, content));
   }
 
+  // Nothing before the hash is known, and after the handshake.
+  static std::string transcriptHash(Session& session) {
+    const Handshake* handshake = session.handshake_.get();
+    return handshake && session.suite() ? textOf(handshake->transcript_.digest()) : "";
+  }
+
   // The Finished that is right at this point, or nothing where there can be none.
   static std::string finished(Session& session) {
     const Handshake* handshake = session.handshake_.get();

@@ -23,22 +23,6 @@ class ServerAgainstOpenSsl : public ServerTest {
     return client;
   }
 
-  // Data of more than one record goes both ways, and then the client closes.
-  static void expectConversation(Session& server, OpenSslPeer& client, size_t pieceSize = 16384) {
-    ASSERT_TRUE(client.exchange(server, pieceSize))
-        << client.error() << zrtErrorMessage(zrtGetError());
-    ASSERT_EQ(server.state(), ZTLS_STATE_READY);
-    std::string data;
-    for (int i = 0; data.size() < 20000; i++) data += std::to_string(i);
-    EXPECT_EQ(writePlain(server, data), data.size());
-    EXPECT_TRUE(client.write(data) && client.exchange(server, pieceSize));
-    EXPECT_TRUE(takePlain(server) == data && client.takeReceived() == data);
-    SSL_shutdown(client.ssl());
-    EXPECT_TRUE(client.exchange(server, pieceSize));
-    EXPECT_EQ(server.state(), ZTLS_STATE_CLOSED);
-    EXPECT_EQ(SSL_shutdown(client.ssl()), 1);
-  }
-
   SslSessionPtr fetchTicket() {
     SessionPtr server = newServer();
     OpenSslPeer client = newClient();
