@@ -1,10 +1,7 @@
-// Writing JSON: the text writer with JSON's policies for what it can't express, and the walk that
-// feeds it a tree.
+// Writing JSON: the text writer with JSON's policies for what it can't express.
 #include <cmath>
 
-#include "zrt/file.h"
-#include "zrt/value/text_writer.h"
-#include "zrt/value/walk.h"
+#include "zrt/value/tree_writer.h"
 
 using namespace zrt;
 using namespace zrt::value;
@@ -12,16 +9,30 @@ using namespace zrt::value;
 struct zjsonwriter : TextWriter {
   explicit zjsonwriter(const zjsonwriteconfig& config, zjsonwriteproc sink = nullptr,
                        ptr sinkData = nullptr)
-      : TextWriter({.format = kJson,
-                    .pretty = bool(config.Flags & ZJSON_WRITE_PRETTY),
-                    .escapes = config.Flags & text::kOptionalEscapes,
-                    .maxDepth = config.MaxDepth,
-                    .indent = config.Indent,
-                    .maxOutputBytes = config.MaxOutputBytes},
-                   sink, sinkData),
+      : TextWriter(writerConfig(kJson, config), sink, sinkData),
         nonFinite(config.NonFinite),
         unsupported(config.Unsupported),
         mapsContainers(config.Flags & ZJSON_WRITE_CONTAINER_COMPAT) {}
+
+  bool callsOut() const { return hasSink(); }
+
+  bool isPlain(const zvalue* value) const {
+    if (!isUsable(value)) return false;
+    if (value->kind == ZVALUE_INT_MAP || value->kind == ZVALUE_SET) return mapsContainers;
+    return !isBeyondJson(value);
+  }
+
+  bool skips(const zvalue* value) const {
+    return unsupported == ZJSON_UNSUPPORTED_SKIP && !isPlain(value);
+  }
+
+  bool writeOther(const zvalue* value) {
+    if (unsupported == ZJSON_UNSUPPORTED_NULL) return null();
+    return refuse(ZERR_UNSUPPORTED,
+                  isUsable(value) && value->isContainer()
+                      ? "extended Value container requires JSON compatibility mapping"
+                      : "Value type has no JSON representation");
+  }
 
   bool anyFloat(double number) {
     if (std::isfinite(number)) return finiteFloat(number);
@@ -32,202 +43,50 @@ struct zjsonwriter : TextWriter {
     return refuse(ZERR_VALUE, "non-finite floating-point value is not JSON");
   }
 
-  Failed refuse(zerrkind kind, cstr message) { return fail(kind, kJson.unsupported, message); }
+  bool openSet() { return openArray(); }
+  bool openIntMap() { return openObject(); }
+  bool key(int64 number) {
+    char digits[20];
+    return name({digits, std::to_chars(digits, std::end(digits), number).ptr});
+  }
 
   const zjsonnonfinite nonFinite;
   const zjsonunsupported unsupported;
   const bool mapsContainers;
 };
 
-namespace zrt::value {
-namespace {
-
-constexpr zjsonwriteconfig kDefaults = {
-    .MaxDepth = ZRT_VALUE_DEPTH_MAX, .Indent = 2, .MaxOutputBytes = 64 << 20};
-
-zjsonwriteconfig defaults(bool pretty) {
-  zjsonwriteconfig config = kDefaults;
-  if (pretty) config.Flags = ZJSON_WRITE_PRETTY;
-  return config;
-}
-
-bool checkConfig(const zjsonwriteconfig* config) {
-  auto refuse = [](cstr message) {
-    return kJson.errors.fail(ZERR_ARGUMENT, ZJSON_ERROR_CONFIG, "write", message);
-  };
+bool zrt::value::checkConfig(const zjsonwriteconfig* config) {
+  constexpr uint32 kFlags =
+      ZJSON_WRITE_PRETTY | ZJSON_WRITE_CONTAINER_COMPAT | +text::kOptionalEscapes;
   if (!config) return fail(ZERR_ARGUMENT);
-  if (config->Flags &
-          ~(ZJSON_WRITE_PRETTY | ZJSON_WRITE_CONTAINER_COMPAT | +text::kOptionalEscapes) ||
-      uint32(config->NonFinite) > ZJSON_NONFINITE_STRING ||
-      uint32(config->Unsupported) > ZJSON_UNSUPPORTED_SKIP || config->MaxDepth == 0 ||
-      config->MaxDepth > ZRT_VALUE_DEPTH_MAX || config->Indent > 16 ||
-      config->MaxOutputBytes == 0) {
-    return refuse("invalid JSON write configuration");
-  }
-  return reservedAreZero(config->Reserved) ||
-         refuse("reserved JSON write configuration fields must be zero");
+  return checkWriteConfig(kJson, *config,
+                          !(config->Flags & ~kFlags) &&
+                              uint32(config->NonFinite) <= ZJSON_NONFINITE_STRING &&
+                              uint32(config->Unsupported) <= ZJSON_UNSUPPORTED_SKIP);
 }
-
-bool checkSinkConfig(const zjsonwriteconfig* config, zjsonwriteproc sink) {
-  return checkConfig(config) && (sink || fail(ZERR_ARGUMENT));
-}
-
-class TreeWriter {
- public:
-  explicit TreeWriter(zjsonwriter& out) : out_(out) {}
-  ~TreeWriter() {
-    while (!path_.empty()) leave();
-  }
-
-  bool run(const zvalue* root) {
-    if (!root) return out_.refuse(ZERR_ARGUMENT, "cannot write a null Value pointer as JSON");
-    if (skips(root)) {
-      return out_.refuse(ZERR_UNSUPPORTED, "root or direct JSON value cannot be skipped");
-    }
-    for (const zvalue* value = root; write(value);) {
-      zvaluekey key;
-      while (!path_.empty() && !(value = nextValue(key))) {
-        leave();
-        if (!out_.close()) return false;
-      }
-      if (path_.empty()) return true;
-      if (!writeKey(key)) return false;
-    }
-    return false;
-  }
-
- private:
-  struct Frame {
-    Backing* backing;
-    Position position;
-    zvalueiter snapshot;  // Keeps the backing from whatever a sink might do to its container.
-  };
-
-  bool canWrite(const zvalue* value) const {
-    if (!isUsable(value)) return false;
-    if (value->kind == ZVALUE_INT_MAP || value->kind == ZVALUE_SET) return out_.mapsContainers;
-    return value->kind < ZVALUE_BYTES || value->kind > ZVALUE_HANDLE;
-  }
-
-  bool skips(const zvalue* value) const {
-    return out_.unsupported == ZJSON_UNSUPPORTED_SKIP && !canWrite(value);
-  }
-
-  const zvalue* nextValue(zvaluekey& key) {
-    Frame& frame = path_.back();
-    for (;;) {
-      const zvalue* value = nextElement(frame.backing, frame.position, key);
-      if (!value || !skips(value)) return value;
-    }
-  }
-
-  bool writeKey(const zvaluekey& key) {
-    if (key.Type == ZVALUE_KEY_STRING) return out_.name(asText(key.String));
-    if (key.Type != ZVALUE_KEY_INT) return true;
-    char digits[20];
-    return out_.name({digits, std::to_chars(digits, std::end(digits), key.Integer).ptr});
-  }
-
-  // Writes a scalar, or opens a container.
-  bool write(const zvalue* value) {
-    if (!canWrite(value)) return writeUnsupported(value);
-    switch (value->kind) {
-      case ZVALUE_NULL:
-        return out_.null();
-      case ZVALUE_BOOL:
-        return out_.boolean(value->bits);
-      case ZVALUE_INT:
-        return out_.integer(value->integer);
-      case ZVALUE_UINT:
-        return out_.integer(value->bits);
-      case ZVALUE_FLOAT:
-        return out_.anyFloat(value->real);
-      case ZVALUE_STRING:
-        return out_.string(value->text());
-      case ZVALUE_ARRAY:
-      case ZVALUE_SET:
-        return enter(value) && out_.openArray();
-      default:
-        return enter(value) && out_.openObject();
-    }
-  }
-
-  bool writeUnsupported(const zvalue* value) {
-    if (out_.unsupported == ZJSON_UNSUPPORTED_NULL) return out_.null();
-    return out_.refuse(ZERR_UNSUPPORTED,
-                       isUsable(value) && value->isContainer()
-                           ? "extended Value container requires JSON compatibility mapping"
-                           : "Value type has no JSON representation");
-  }
-
-  bool enter(const zvalue* container) {
-    if (path_.size() == out_.config.maxDepth) {
-      return out_.fail(ZERR_RANGE, kJson.limit, "JSON Value nesting exceeds configured depth");
-    }
-    for (const Frame& frame : path_.items()) {
-      if (frame.backing != container->backing) continue;
-      return out_.fail(ZERR_VALUE, kJson.state, "cyclic Value graph cannot be written as JSON");
-    }
-    if (!path_.push({container->backing})) return false;
-    return !out_.hasSink() || zrtValueIterBegin(container, &path_.back().snapshot);
-  }
-
-  void leave() {
-    if (out_.hasSink()) zrtValueIterEnd(&path_.back().snapshot);
-    path_.pop();
-  }
-
-  zjsonwriter& out_;
-  Path<Frame> path_;
-};
-
-bool step(zjsonwriter* writer, auto action) {
-  return writer ? writer->guard(action) : fail(ZERR_ARGUMENT);
-}
-
-// A view that can't exist is no UTF-8.
-std::string_view textOrInvalid(zstrview text) { return isValid(text) ? asText(text) : "\xFF"; }
-
-bool writeWhole(zjsonwriter& writer, const zvalue* value) {
-  return zrtJsonWriterValue(&writer, value) && writer.finish();
-}
-
-char* stringify(const zvalue* value, const zjsonwriteconfig& config, size_t* size) {
-  zjsonwriter writer(config);
-  return writeWhole(writer, value) ? writer.take(size) : nullptr;
-}
-
-}  // namespace
-}  // namespace zrt::value
 
 void zrtJsonWriteConfigInit(zjsonwriteconfig* config) {
   if (!config) return zrtSetErrorKind(ZERR_ARGUMENT);
-  *config = kDefaults;
+  *config = defaultWriteConfig<zjsonwriteconfig>(false);
 }
 
 str zrtJsonStringify(const zvalue* value, bool pretty, size_t* size) {
-  return stringify(value, defaults(pretty), size);
+  const auto config = defaultWriteConfig<zjsonwriteconfig>(pretty);
+  return stringify<zjsonwriter>(value, &config, size);
 }
 
 bool zrtJsonWrite(const zvalue* value, const zjsonwriteconfig* config, zjsonwriteproc sink,
                   ptr data) {
-  if (!checkSinkConfig(config, sink)) return false;
-  zjsonwriter writer(*config, sink, data);
-  return writeWhole(writer, value);
+  return writeToSink<zjsonwriter>(value, config, sink, data);
 }
 
 bool zrtJsonWriteFile(cstr path, const zvalue* value, const zjsonwriteconfig* config) {
-  if (!path) return fail(ZERR_ARGUMENT);
-  size_t size;
-  Owned<char> text(checkConfig(config) ? stringify(value, *config, &size) : nullptr);
-  if (!text) return false;
-  return zrtFileWriteAtomic(path, bytesView(std::string_view(text.get(), size))) ||
-         kJson.errors.failWithCause(ZERR_IO, ZJSON_ERROR_IO, "write_file",
-                                    "failed to write JSON file");
+  return writeFile(kJson, path,
+                   [=](size_t* size) { return stringify<zjsonwriter>(value, config, size); });
 }
 
 bool zrtJsonStringifyFile(cstr path, const zvalue* value, bool pretty) {
-  const zjsonwriteconfig config = defaults(pretty);
+  const auto config = defaultWriteConfig<zjsonwriteconfig>(pretty);
   return zrtJsonWriteFile(path, value, &config);
 }
 
@@ -263,11 +122,7 @@ zjsonwriter* zrtJsonWriterCreateSink(const zjsonwriteconfig* config, zjsonwritep
   return checkSinkConfig(config, sink) ? new (onHeap()) zjsonwriter(*config, sink, data) : nullptr;
 }
 
-bool zrtJsonWriterFree(zjsonwriter* writer) {
-  if (writer && !writer->checkFreeable()) return false;
-  destroy(writer);
-  return true;
-}
+bool zrtJsonWriterFree(zjsonwriter* writer) { return freeWriter(writer); }
 
 bool zrtJsonWriterObject(zjsonwriter* writer) {
   return step(writer, [=] { return writer->openObject(); });
@@ -310,7 +165,7 @@ bool zrtJsonWriterString(zjsonwriter* writer, zstrview text) {
 }
 
 bool zrtJsonWriterValue(zjsonwriter* writer, const zvalue* value) {
-  return step(writer, [=] { return TreeWriter(*writer).run(value); });
+  return writeTree(writer, value);
 }
 
 bool zrtJsonWriterFinish(zjsonwriter* writer) {

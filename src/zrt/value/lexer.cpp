@@ -195,7 +195,7 @@ bool Lexer::readNumber(Token& token) {
   auto malformed = [&](const char* place) {
     return failAt(place, ZERR_PROTOCOL, config.format.syntax, "invalid JSON number");
   };
-  const bool negative = *at_ == '-';
+  const bool negative = peek() == '-';
   const char* first = at_ + negative;
   uint64 digits = 0;
   const char *point = readDigits(first, digits), *end = point;

@@ -1,4 +1,4 @@
-// The tokens of a JSON text: blanks and comments, strings, numbers and keywords.
+// The tokens of a JSON or ZSON text: blanks and comments, strings, numbers and keywords.
 //
 // The lexer keeps nothing but a pointer into the text. Lines and columns are counted afterwards,
 // for the errors and events that need them. Only what nearly every token needs is inline.
@@ -13,6 +13,7 @@ namespace zrt::value {
 
 struct ScanConfig {
   const TextFormat& format;
+  Budget& budget;
   bool comments;
   bool trailingComma;
   bool bigIntegerAsFloat;
@@ -60,10 +61,14 @@ class Lexer {
   // False, without an error, if something else stands here.
   bool skipKeyword(std::string_view keyword) {
     if (!std::string_view(at_, end_).starts_with(keyword)) return false;
-    const char next = peek(at_ + keyword.size());
-    if (ascii::isAlnum(next) || next == '_' || next == '-' || next == '.') return false;
+    if (continuesName(peek(at_ + keyword.size()))) return false;
     at_ += keyword.size();
     return true;
+  }
+
+  std::string_view readName() {
+    const char* start = std::exchange(at_, std::find_if_not(at_, end_, continuesName));
+    return {start, at_};
   }
 
   // Places must be asked for in ascending order, which makes all the answers one pass.

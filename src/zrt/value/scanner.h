@@ -1,8 +1,9 @@
-// The grammar of a JSON text, and its limits. One pass reports each value to a handler and builds
-// nothing itself; validating, visiting and building a tree are three handlers.
+// The grammar of JSON and ZSON, and their limits. One pass reports each value to a handler and
+// builds nothing itself; validating, visiting and building a tree are three handlers.
 //
 // A handler has `bool scalar(Event)`, `bool open(Event)` and `bool close(Event)`, where false ends
-// the run, and `kWantsText`, without which strings are checked but not decoded.
+// the run, and `kWantsText`, without which strings are checked but not decoded. A handler that
+// also has `bool tag(Event, name)`, whose token is the payload, gets ZSON read to it.
 #pragma once
 
 #include "zrt/value/lexer.h"
@@ -14,7 +15,7 @@ namespace zrt::value {
 struct Event {
   const char* place;  // The value's first byte, or the closing bracket.
   size_t depth;
-  zvaluekey key;  // NONE for the root and when a container closes.
+  zvaluekey key;  // NONE for the root, a set's member, and when a container closes.
   Token token;    // For a container, only the kind.
 };
 
@@ -31,10 +32,13 @@ class Scanner {
       if (frames_.empty()) break;
       if (!readKey()) return false;
     }
+    lexer_.config.budget.values -= values_;
     return lexer_.atEnd() || lexer_.failSyntax("unexpected bytes after root value");
   }
 
  private:
+  static constexpr bool kReadsZson = requires { &Handler::tag; };
+
   struct Frame {
     bool isMapping() const { return closer == '}'; }
     zvaluetype kind;
@@ -56,8 +60,15 @@ class Scanner {
     }
     if (first == '{') return open(ZVALUE_OBJECT, '}');
     if (first == '[') return open(ZVALUE_ARRAY, ']');
-    const bool isNumber = first == '-' || ascii::isDigit(first);
-    return (isNumber ? lexer_.readNumber(event_.token) : readKeyword()) && handler_.scalar(event_);
+    if (first == '-' || ascii::isDigit(first)) {
+      return lexer_.readNumber(event_.token) && handler_.scalar(event_);
+    }
+    if (readKeyword()) return handler_.scalar(event_);
+    if constexpr (kReadsZson) {
+      if (beginsName(first)) return readNamed();
+    }
+    return lexer_.failSyntax(lexer_.atEnd() ? "expected JSON value"
+                                            : "unexpected byte where a value was required");
   }
 
   bool readKeyword() {
@@ -68,20 +79,37 @@ class Scanner {
     } else if (lexer_.skipKeyword("null")) {
       event_.token = {ZVALUE_NULL};
     } else {
-      return lexer_.failSyntax(lexer_.atEnd() ? "expected JSON value"
-                                              : "unexpected byte where a value was required");
+      return false;
     }
     return true;
+  }
+
+  // A set, an integer map or a tag.
+  bool readNamed() {
+    constexpr cstr kTooDeep = "ZSON nesting exceeds configured depth";
+    const std::string_view name = lexer_.readName();
+    if (name == "set" && lexer_.peek() == '[') return open(ZVALUE_SET, ']', kTooDeep);
+    if (name == "intmap" && lexer_.peek() == '{') return open(ZVALUE_INT_MAP, '}', kTooDeep);
+    if (!skip('(', "expected ZSON tag payload") ||
+        !expectString(stringScratch_, event_.token.text) || !lexer_.skipBlanks()) {
+      return false;
+    }
+    if (lexer_.peek() != ')') return lexer_.failSyntax("expected end of ZSON tag payload");
+    lexer_.advance();
+    return handler_.tag(event_, name);
+  }
+
+  bool expectString(Vector<char>& scratch, std::string_view& text) {
+    if (lexer_.peek() != '"') return lexer_.failSyntax("expected JSON string");
+    return readString(scratch, text);
   }
 
   bool readString(Vector<char>& scratch, std::string_view& text) {
     return lexer_.readString(Handler::kWantsText ? &scratch : nullptr, text);
   }
 
-  bool open(zvaluetype kind, char closer) {
-    if (frames_.size() == lexer_.config.maxDepth) {
-      return lexer_.failLimit("JSON nesting exceeds configured depth");
-    }
+  bool open(zvaluetype kind, char closer, cstr tooDeep = "JSON nesting exceeds configured depth") {
+    if (frames_.size() == lexer_.config.maxDepth) return lexer_.failLimit(tooDeep);
     lexer_.advance();
     event_.token = {kind};
     return frames_.push({kind, closer, 0}) && handler_.open(event_);
@@ -130,17 +158,35 @@ class Scanner {
                                                 : "sequence exceeds configured item limit");
     }
     const size_t index = frame.count++;
+    if (kReadsZson && frame.kind == ZVALUE_SET) {
+      event_.key = {};
+      return true;
+    }
     if (!frame.isMapping()) {
       event_.key.Type = ZVALUE_KEY_INDEX;
       event_.key.Index = index;
       return true;
     }
-    if (lexer_.peek() != '"') return lexer_.failSyntax("expected JSON string");
+    return (kReadsZson && frame.kind == ZVALUE_INT_MAP ? readIntegerKey() : readNameKey()) &&
+           lexer_.skipBlanks() && skip(':', "expected colon after mapping key");
+  }
+
+  bool readNameKey() {
     std::string_view name;
-    if (!readString(nameScratch_, name)) return false;
+    if (!expectString(nameScratch_, name)) return false;
     event_.key.Type = ZVALUE_KEY_STRING;
     event_.key.String = strView(name);
-    return lexer_.skipBlanks() && skip(':', "expected colon after mapping key");
+    return true;
+  }
+
+  bool readIntegerKey() {
+    Token number;
+    if (!lexer_.readNumber(number)) return false;
+    event_.key.Type = ZVALUE_KEY_INT;
+    event_.key.Integer = number.bits;
+    return number.kind == ZVALUE_INT ||
+           lexer_.failAt(lexer_.position(), ZERR_VALUE, lexer_.config.format.number,
+                         "integer map key must fit int64");
   }
 
   Lexer& lexer_;

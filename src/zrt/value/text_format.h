@@ -1,20 +1,62 @@
-// The errors of a text format. The scanner and the writer know only classes of failure; the format
-// gives them their domain and their codes.
+// What tells JSON from ZSON in the code that they share. The scanner and the writer know only
+// classes of failure; the format gives them their domain, their codes and the name in their texts.
 #pragma once
 
+#include <cstdio>
+
+#include "zrt/core/ascii.h"
 #include "zrt/core/error.h"
 #include "zrt/json.h"
+#include "zrt/zson.h"
 
 namespace zrt::value {
 
-struct TextFormat {
-  ErrorDomain errors;
-  int32 syntax, limit, number, state, unsupported, output;
+// A message with a format's name in the place of its %s.
+class Wording {
+ public:
+  Wording(cstr pattern, cstr name) { std::snprintf(text_, sizeof text_, pattern, name); }
+  operator cstr() const { return text_; }
+
+ private:
+  char text_[80];
 };
 
-inline constexpr TextFormat kJson = {
-    {"zrt.json"},      ZJSON_ERROR_SYNTAX,      ZJSON_ERROR_LIMIT, ZJSON_ERROR_NUMBER,
-    ZJSON_ERROR_STATE, ZJSON_ERROR_UNSUPPORTED, ZJSON_ERROR_OUTPUT};
+struct TextFormat {
+  Wording say(cstr pattern) const { return {pattern, name}; }
+
+  cstr name;
+  ErrorDomain errors;
+  int32 config, syntax, limit, duplicate, number, state, unsupported, output, io;
+};
+
+inline constexpr TextFormat kJson = {"JSON",
+                                     {"zrt.json"},
+                                     ZJSON_ERROR_CONFIG,
+                                     ZJSON_ERROR_SYNTAX,
+                                     ZJSON_ERROR_LIMIT,
+                                     ZJSON_ERROR_DUPLICATE,
+                                     ZJSON_ERROR_NUMBER,
+                                     ZJSON_ERROR_STATE,
+                                     ZJSON_ERROR_UNSUPPORTED,
+                                     ZJSON_ERROR_OUTPUT,
+                                     ZJSON_ERROR_IO};
+inline constexpr TextFormat kZson = {"ZSON",
+                                     {"zrt.zson"},
+                                     ZZSON_ERROR_CONFIG,
+                                     ZZSON_ERROR_SYNTAX,
+                                     ZZSON_ERROR_LIMIT,
+                                     ZZSON_ERROR_DUPLICATE,
+                                     ZZSON_ERROR_NUMBER,
+                                     ZZSON_ERROR_STATE,
+                                     ZZSON_ERROR_UNSUPPORTED,
+                                     ZZSON_ERROR_OUTPUT,
+                                     ZZSON_ERROR_IO};
+
+// The bytes of a keyword's or a tag's name.
+constexpr bool beginsName(char byte) { return ascii::isAlpha(byte) || byte == '_'; }
+constexpr bool continuesName(char byte) {
+  return ascii::isAlnum(byte) || byte == '_' || byte == '-' || byte == '.';
+}
 
 // Runs a caller's visitor or sink. Its success leaves the current error as it was. Its failure
 // leaves the error that it set or, if it set none, the one that `report` sets.
@@ -32,5 +74,21 @@ bool runCallback(auto callback, auto report) {
 inline bool reservedAreZero(const uint32 (&words)[4]) {
   return (words[0] | words[1] | words[2] | words[3]) == 0;
 }
+
+// ---- What a stream of lines needs of its records' format ----
+
+// What the records of one stream may still use, all together.
+struct Budget {
+  size_t values = SIZE_MAX, decodedBytes = SIZE_MAX;
+};
+
+enum class Reading { kBuild, kCheck };  // A check yields the null value for success.
+
+[[nodiscard]] bool checkConfig(const zjsonreadconfig* config);
+[[nodiscard]] bool checkConfig(const zzsonreadconfig* config);
+[[nodiscard]] bool checkConfig(const zjsonwriteconfig* config);
+[[nodiscard]] bool checkConfig(const zzsonwriteconfig* config);
+zvalue* readText(zstrview text, const zjsonreadconfig& config, Budget& budget, Reading reading);
+zvalue* readText(zstrview text, const zzsonreadconfig& config, Budget& budget, Reading reading);
 
 }  // namespace zrt::value

@@ -15,12 +15,12 @@ Failed TextWriter::failState(cstr message) {
   return fail(ZERR_STATE, config.format.state, message);
 }
 
-bool TextWriter::open(std::string_view opener, char closer) {
+bool TextWriter::open(std::string_view opener, Next entry) {
   if (depth_ == config.maxDepth) {
     return fail(ZERR_RANGE, config.format.limit, "output nesting exceeds configured depth");
   }
   if (!beginValue()) return false;
-  outer_[depth_++] = std::exchange(frame_, {closer == '}' ? kKey : kItem, closer, false});
+  outer_[depth_++] = std::exchange(frame_, {entry, entry, false});
   return emit(opener);
 }
 
@@ -28,12 +28,13 @@ bool TextWriter::close() {
   if (depth_ == 0) return failState("no container is open");
   if (frame_.next == kKeyedValue) return failState("mapping key has no value");
   const Frame closed = std::exchange(frame_, outer_[--depth_]);
-  return (!closed.filled || !config.pretty || breakLine()) && emit({&closed.closer, 1});
+  return (!closed.filled || !config.pretty || breakLine()) &&
+         emit(closed.entry == kItem ? "]" : "}");
 }
 
 bool TextWriter::beginRoot() {
-  if (frame_.next == kKey) return failState("mapping value requires a key");
   if (frame_.next == kNothing) return failState("writer accepts exactly one root value");
+  if (frame_.next != kRoot) return failState("mapping value requires a key");
   frame_.next = kNothing;
   return true;
 }
@@ -51,7 +52,7 @@ bool TextWriter::quoteInPieces(std::string_view text) {
   text::JsonQuote result =
       text::quoteJson(text, config.escapes, [&](auto piece) { return emit(piece); });
   if (result != text::JsonQuote::kInvalid) return result == text::JsonQuote::kDone;
-  return fail(ZERR_VALUE, config.format.unsupported, "string is not valid UTF-8");
+  return refuse(ZERR_VALUE, "string is not valid UTF-8");
 }
 
 bool TextWriter::emitSlowly(std::string_view piece) {

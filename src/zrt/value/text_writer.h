@@ -48,6 +48,7 @@ class TextWriter {
       : config(config), sink_(sink), sinkData_(sinkData) {}
 
   bool hasSink() const { return sink_; }
+  bool failed() const { return failed_; }
 
   // Runs some of the steps below. Keeps the sink from calling the writer; a failure is final.
   bool guard(auto steps) {
@@ -59,15 +60,11 @@ class TextWriter {
     return !failed_;
   }
 
-  bool openArray() { return open("[", ']'); }
-  bool openObject() { return open("{", '}'); }
+  bool openArray() { return open("[", kItem); }
+  bool openObject() { return open("{", kName); }
   bool close();
 
-  bool name(std::string_view text) {
-    if (frame_.next != kKey) return failState("key is not valid at the current writer position");
-    frame_.next = kKeyedValue;
-    return separate() && quote(text) && emit(":") && (!config.pretty || emit(" "));
-  }
+  bool name(std::string_view text) { return beginKey(kName) && quote(text) && endKey(); }
 
   bool null() { return beginValue() && emit("null"); }
   bool boolean(bool flag) { return beginValue() && (flag ? emit("true") : emit("false")); }
@@ -85,35 +82,31 @@ class TextWriter {
   bool checkFreeable() { return !busy_ || failState("writer cannot be freed during a callback"); }
 
   [[gnu::cold]] Failed fail(zerrkind kind, int32 code, cstr message);
+  Failed refuse(zerrkind kind, cstr message) {
+    return fail(kind, config.format.unsupported, message);
+  }
 
   const Config config;
 
- private:
-  enum Next : uint8 { kRoot, kNothing, kItem, kKey, kKeyedValue };
+ protected:
+  enum Next : uint8 { kRoot, kNothing, kItem, kName, kIntegerKey, kKeyedValue };
 
-  struct Frame {
-    Next next;
-    char closer;
-    bool filled;
-  };
-
-  static constexpr size_t kMaxNumber = text::kMaxShortestDouble;
-
-  bool open(std::string_view opener, char closer);
+  // `entry` is what each entry of the container begins with.
+  bool open(std::string_view opener, Next entry);
 
   bool beginValue() {
     if (frame_.next == kItem) return separate();
     if (frame_.next != kKeyedValue) return beginRoot();
-    frame_.next = kKey;
+    frame_.next = frame_.entry;
     return true;
   }
-  bool beginRoot();
 
-  // What comes before each item of a sequence and each key of a mapping.
-  bool separate() {
-    return (!std::exchange(frame_.filled, true) || emit(",")) && (!config.pretty || breakLine());
+  bool beginKey(Next kind) {
+    if (frame_.next != kind) return failState("key is not valid at the current writer position");
+    frame_.next = kKeyedValue;
+    return separate();
   }
-  bool breakLine();
+  bool endKey() { return emit(":") && (!config.pretty || emit(" ")); }
 
   bool quote(std::string_view text) {
     if (config.escapes || text.size() + 2 > room() || !copyIfPlain(text, at_ + 1)) {
@@ -123,15 +116,33 @@ class TextWriter {
     at_ += text.size() + 2;
     return true;
   }
-  bool quoteInPieces(std::string_view text);
-
-  size_t room() const { return stop_ - at_; }
 
   bool emit(std::string_view piece) {
     if (piece.size() > room()) return emitSlowly(piece);
     at_ = std::copy(piece.begin(), piece.end(), at_);
     return true;
   }
+
+ private:
+  struct Frame {
+    Next next, entry;
+    bool filled;
+  };
+
+  static constexpr size_t kMaxNumber = text::kMaxShortestDouble;
+
+  bool beginRoot();
+
+  // What comes before each item of a sequence and each key of a mapping.
+  bool separate() {
+    return (!std::exchange(frame_.filled, true) || emit(",")) && (!config.pretty || breakLine());
+  }
+  bool breakLine();
+
+  bool quoteInPieces(std::string_view text);
+
+  size_t room() const { return stop_ - at_; }
+
   bool emitSlowly(std::string_view piece);
   bool grow(size_t size);
 

@@ -52,14 +52,15 @@ class TreeBuilder {
 
   bool open(const Event& event) {
     zvalue* container = newContainer(event.token.kind);
-    if (!container || !attach(event, container) || !parents_.push(container->backing)) return false;
+    if (!container || !attach(event, container) || !parents_.push(container)) return false;
     return event.token.kind != ZVALUE_OBJECT ||
            objectOf(container->backing).members.reserve(lastObjectSize(event));
   }
 
   bool close(const Event& event) {
     if (event.token.kind == ZVALUE_OBJECT) {
-      lastObjectSize(event) = std::min<size_t>(objectOf(parents_.back()).members.size(), 64);
+      lastObjectSize(event) =
+          std::min<size_t>(objectOf(parents_.back()->backing).members.size(), 64);
     }
     parents_.pop();
     return true;
@@ -72,12 +73,31 @@ class TreeBuilder {
     return nullptr;
   }
 
+ protected:
+  // Takes the reference, also when it fails.
+  bool attach(const Event& event, zvalue* value) {
+    if (parents_.empty()) return (root_ = value);
+    zvalue* parent = parents_.back();
+    switch (event.key.Type) {
+      case ZVALUE_KEY_INDEX:
+        return itemsOf(parent->backing).push(value) || drop(value);
+      case ZVALUE_KEY_STRING:
+        return addMember(objectOf(parent->backing), event, value) || drop(value);
+      default:
+        return addToSetOrIntMap(parent, event, value) || drop(value);
+    }
+  }
+
+  Lexer& lexer_;
+
  private:
   // Objects at one depth tend to be alike, so each starts with the size of the one before.
   uint8& lastObjectSize(const Event& event) { return objectSizes_[event.depth]; }
 
   static zvalue* newScalar(const Token& token) {
-    if (token.kind == ZVALUE_STRING) return newText(ZVALUE_STRING, token.text);
+    if (token.kind == ZVALUE_STRING || token.kind == ZVALUE_BYTES) {
+      return newText(token.kind, token.text);
+    }
     if (token.kind == ZVALUE_BOOL) return token.bits ? &gTrueValue : &gFalseValue;
     return token.kind == ZVALUE_NULL ? &gNullValue : newNumber(token.kind, token.bits);
   }
@@ -89,40 +109,39 @@ class TreeBuilder {
     return false;
   }
 
-  // Takes the reference, also when it fails.
-  bool attach(const Event& event, zvalue* value) {
-    if (event.key.Type == ZVALUE_KEY_NONE) return (root_ = value);
-    Backing* parent = parents_.back();
-    if (event.key.Type == ZVALUE_KEY_INDEX) return itemsOf(parent).push(value) || drop(value);
-    return addMember(objectOf(parent), event, value) || drop(value);
+  [[gnu::noinline]] bool addToSetOrIntMap(zvalue* parent, const Event& event, zvalue* value) {
+    if (parent->kind == ZVALUE_SET) return zrtValueSetAddTake(parent, &value);
+    auto* first = static_cast<zvalue**>(zrtIntMapGet(intMapOf(parent->backing), event.key.Integer));
+    if (first) return addDuplicate(*first, event, value, "duplicate %s integer map key");
+    return zrtValueIntMapSetTake(parent, event.key.Integer, &value);
   }
 
   bool addMember(ObjectBacking& object, const Event& event, zvalue* value) {
     Name* name = names_.get(asText(event.key.String));
     if (!name) return false;
     if (Member* first = object.find(name->text(), name->hash())) {
-      return addDuplicate(*first, event, value);
+      return addDuplicate(first->value, event, value, "duplicate %s object name");
     }
     if (!object.members.makeRoom()) return false;
     object.members.append({value, name->retainUnshared()});
     return true;
   }
 
-  [[gnu::cold, gnu::noinline]] bool addDuplicate(Member& first, const Event& event, zvalue* value) {
+  [[gnu::cold, gnu::noinline]] bool addDuplicate(zvalue*& first, const Event& event, zvalue* value,
+                                                 cstr complaint) {
     if (duplicates_ == ZJSON_DUPLICATE_REJECT) {
-      return lexer_.failAt(event.place, ZERR_EXISTS, ZJSON_ERROR_DUPLICATE,
-                           "duplicate JSON object name");
+      const TextFormat& format = lexer_.config.format;
+      return lexer_.failAt(event.place, ZERR_EXISTS, format.duplicate, format.say(complaint));
     }
     // A container that lost has yet to receive its elements.
     if (duplicates_ == ZJSON_DUPLICATE_KEEP) return dropped_.push(value);
-    drop(std::exchange(first.value, value));
+    drop(std::exchange(first, value));
     return true;
   }
 
-  Lexer& lexer_;
   const zjsonduplicate duplicates_;
   zvalue* root_ = nullptr;
-  Path<Backing*> parents_;
+  Path<zvalue*> parents_;
   Vector<zvalue*> dropped_;
   NameCache names_;
   uint8 objectSizes_[ZRT_VALUE_DEPTH_MAX] = {};
