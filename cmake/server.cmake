@@ -46,6 +46,20 @@ add_extension(sqlite
             sqlite3_normalized_sql sqlite3_preupdate_ sqlite3_rtree_ sqlite3_snapshot_
             sqlite3_stmt_scanstatus sqlite3_unlock_notify sqlite3_win32_)
 
+add_extension(ztp MACROS CVN_USE_ZTP2 HEADERS ${PROJECT_SOURCE_DIR}/include/ztp2.h)
+
+# Debian has md4c only as shared libraries, so markdown.cpp carries those.
+add_extension(md4c MACROS CVN_USE_MD4C HEADERS /usr/include/md4c.h /usr/include/md4c-html.h)
+find_library(MD4C libmd4c.so REQUIRED)
+find_library(MD4C_HTML libmd4c-html.so REQUIRED)
+set_source_files_properties(src/server/script/markdown.cpp PROPERTIES
+  COMPILE_DEFINITIONS "CVN_MD4C=\"${MD4C}\";CVN_MD4C_HTML=\"${MD4C_HTML}\""
+  OBJECT_DEPENDS "${MD4C};${MD4C_HTML}")
+
+add_extension(qrcodegen
+  MACROS CVN_USE_QRCODEGEN
+  HEADERS /usr/include/qrcodegen/qrcodegen.h ${PROJECT_SOURCE_DIR}/include/qrpng.h)
+
 add_extension(webview MACROS CVN_USE_WEBVIEW HEADERS ${PROJECT_SOURCE_DIR}/sdk/cvn_webview.h)
 
 # Scripts find the C library's functions in the running process, so libm has to be there as well.

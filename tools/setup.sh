@@ -2,10 +2,11 @@
 # project's root.
 
 BUILD_PACKAGES=(g++ binutils cmake ninja-build python3 tcc libtcc-dev liblzma-dev libsqlite3-dev
-  libboost-context-dev)
+  libboost-context-dev zlib1g-dev libqrcodegen-dev libmd4c-dev)
 TEST_PACKAGES=(libgtest-dev libssl-dev openssl ca-certificates pkgconf python3-h11
   python3-cryptography-vectors gnutls-bin valgrind clang-format-14)
 TEST_PACKAGES+=(libwebkit2gtk-4.1-0 xvfb xdotool)  # For app windows.
+TEST_PACKAGES+=(python3-websockets zbar-tools)
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
   libhttp-parser-dev)

@@ -4,6 +4,7 @@
 #include "server/protocol/http/service.h"
 #include "server/protocol/tcp/service.h"
 #include "server/protocol/udp/service.h"
+#include "server/protocol/ws/service.h"
 
 namespace cvn {
 namespace {
@@ -25,6 +26,7 @@ struct Driver {
 constexpr Driver kDrivers[] = {
     {"http", create<HttpService>, "http", "https"},
     {"app", create<HttpService>, "http", "https"},
+    {"ws", create<WsService>, "ws", "wss"},
     {"tcp", create<TcpService>, "tcp", "tcps", "has no tls_cert/tls_key host"},
     {"udp", create<UdpService>, "udp"},
 };

@@ -14,8 +14,9 @@ HEADERS = {str(path.relative_to(folder)): path
            for folder in (PROJECT / "include", PROJECT / "sdk") for path in folder.rglob("*.h")}
 FLAGS = [f"-I{PROJECT}/include", f"-I{PROJECT}/sdk"]
 INCLUDE_ALL = "".join(f'#include "{name}"\n' for name in sorted(HEADERS))
-CODE = re.sub(r"/\*.*?\*/|^#.*?$", "", "".join(path.read_text() for path in HEADERS.values()),
-              flags=re.S | re.M)
+# Without comments, directives, and the private half of a single-header library.
+CODE = re.sub(r"/\*.*?\*/|^#if defined\(\w+_IMPLEMENTATION.*?^#endif|^#.*?$", "",
+              "".join(path.read_text() for path in HEADERS.values()), flags=re.S | re.M)
 # Name and members of each record and enumeration that is defined in full.
 TYPES = {name: members for name, members in
          re.findall(r"\b(?:struct|union|enum) (\w+) \{((?:[^{}]|\{[^{}]*\})*)\}", CODE)}

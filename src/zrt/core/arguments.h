@@ -18,6 +18,12 @@ class Argument {
   template <class T>
   Argument(const T* record) : Argument(record, sizeof(T)) {}
 
+  // A record that the caller may leave out.
+  template <class T>
+  static Argument optional(const T* record) {
+    return {record, record ? sizeof(T) : 0};
+  }
+
   template <class T>
   static Argument views(const T* items, size_t count) {
     static_assert(sizeof(T) % sizeof(zstrview) == 0);
@@ -51,7 +57,8 @@ class Argument {
 
 using Arguments = std::initializer_list<Argument>;
 
-// Fails with ARGUMENT unless all are valid and each output overlaps nothing else.
+// Whether all are valid and each output overlaps nothing else. The second fails with ARGUMENT.
+[[nodiscard]] bool areUsable(Arguments inputs, Arguments outputs = {});
 [[nodiscard]] bool checkArguments(Arguments inputs, Arguments outputs = {});
 
 // The Init function of a record that starts as zeros.

@@ -74,11 +74,11 @@ class Peer {
            static_cast<ssize_t>(data.size());
   }
   // Up to `size` bytes, or to the end; `error` tells what ended it.
-  std::string receive(size_t size = SIZE_MAX) {
+  std::string receive(size_t size = SIZE_MAX, int flags = 0) {
     std::string data;
     char chunk[65536];
     while (data.size() < size) {
-      ssize_t count = recv(socket_.get(), chunk, std::min(sizeof chunk, size - data.size()), 0);
+      ssize_t count = recv(socket_.get(), chunk, std::min(sizeof chunk, size - data.size()), flags);
       error = count < 0 ? errno : 0;
       if (count <= 0) break;
       data.append(chunk, count);

@@ -1,0 +1,150 @@
+"""The "ws" class against the websockets library, and against clients that behave badly."""
+import asyncio
+import random
+import unittest
+
+import websockets
+
+from harness import ServerTest, request
+
+SCRIPT = r"""
+#include <cvnbase.h>
+#include <stdio.h>
+
+void WsOpen(CVN_HostInfo* host, zwsstream* ws) {
+  zrtWsStreamText(ws, zrtStrView(host->Name));
+}
+void WsText(CVN_HostInfo* host, zwsstream* ws, zstrview text) {
+  if (zrtStrEqual(text, zrtStrView("leave"))) zrtWsStreamClose(ws, 4000, zrtStrView("asked"));
+  if (zrtStrEqual(text, zrtStrView("ping"))) zrtWsStreamPing(ws, (zbytesview){"p", 1});
+  else zrtWsStreamText(ws, text);
+}
+void WsBinary(CVN_HostInfo* host, zwsstream* ws, zbytesview data) {
+  if (zrtWsStreamBinary(ws, data) == ZNET_RESULT_ERROR) zrtWsStreamText(ws, zrtStrView("large"));
+}
+void WsPing(CVN_HostInfo* host, zwsstream* ws, zbytesview data) { zrtWsStreamBinary(ws, data); }
+void WsPong(CVN_HostInfo* host, zwsstream* ws, zbytesview data) { zrtWsStreamBinary(ws, data); }
+void WsClose(CVN_HostInfo* host, zwsstream* ws, uint16 code, zstrview reason) {
+  printf("> closed %d %.*s\n", code, (int)reason.Size, reason.Data);
+}
+"""
+
+UPGRADE = (
+    "Upgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\n"
+    "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+)
+
+
+def upgrade(more="", host="test"):
+    return request("/", fields=f"Host: {host}\r\n{UPGRADE}{more}")
+
+
+def frame(first, payload):
+    """Masked with zeros, and no longer than 65535 bytes."""
+    size = len(payload)
+    length = bytes([0x80 | size]) if size < 126 else b"\xfe" + size.to_bytes(2)
+    return bytes([first]) + length + bytes(4) + payload
+
+
+class WebSockets(ServerTest):
+    def serve(self, **settings):
+        self.write("site.c", SCRIPT)
+        self.server = self.start(**{"class": "ws", "devfile": "site.c", **settings})
+        return self.server
+
+    def talk(self, conversation, **options):
+        async def run():
+            async with websockets.connect(f"ws://127.0.0.1:{self.port}/", **options) as ws:
+                self.assertEqual(await ws.recv(), "default")
+                await conversation(ws)
+
+        asyncio.run(run())
+
+    async def converse(self, ws):
+        for message in ["", "h\u00e9", b"", random.randbytes(70000), random.randbytes(1000000)]:
+            await ws.send(message)
+            self.assertTrue(await ws.recv() == message)
+        await ws.send(["a", "b" * 5000, "c"])
+        self.assertEqual(await ws.recv(), "a" + "b" * 5000 + "c")
+        await (await ws.ping(b"there?"))
+        self.assertEqual(await ws.recv(), b"there?")
+        await ws.send("ping")
+        self.assertEqual(await ws.recv(), b"p")
+        await ws.close(1001, "done")
+        self.assertEqual((ws.close_code, ws.extensions), (1001, []))
+
+    async def expect_end(self, ws, message, code):
+        with self.assertRaises(websockets.ConnectionClosed):
+            await ws.send(message)
+            await ws.recv()
+        self.assertEqual(ws.close_code, code)
+
+    def test_a_script_gets_whole_messages_and_both_kinds_of_close(self):
+        self.serve()
+        self.talk(self.converse)
+        self.server.wait_for("> closed 1001 done\n")
+        self.talk(lambda ws: self.expect_end(ws, "leave", 4000))
+        self.server.wait_for("> closed 4000 asked\n")
+
+    def test_the_message_limit_holds_also_above_a_megabyte(self):
+        async def conversation(ws):
+            await ws.send(bytes(3000000))
+            self.assertEqual(await ws.recv(), "large")
+            await self.expect_end(ws, [bytes(3000000), b"!"], 1009)
+
+        self.serve(ws_message_limit=3000000)
+        self.talk(conversation)
+
+    def test_handshakes(self):
+        server = self.serve(
+            ws_protocol="chat, v2",
+            host_default={"enabled": False},
+            hosts=[{"name": "other", "host": "test", "devfile": "site.c"}],
+        )
+        server.wait_for(f"ws bound on 127.0.0.1:{self.port} (subprotocol required)\n")
+        offer = "Sec-WebSocket-Protocol: x, v2\r\n"
+        for status, text in [
+            (400, upgrade()),
+            (400, upgrade("Sec-WebSocket-Protocol: x\r\n")),
+            (400, request("/", version="1.0")),
+            (400, b"nonsense\r\n\r\n"),
+            (404, upgrade(offer, host="nobody")),
+            (431, upgrade(offer + "A: b\r\n" * 43)),
+        ]:
+            client = server.connect().send(text)
+            self.assertEqual((client.read().status, client.rest()), (status, b""), text)
+
+        # As many fields as HTTP allows, and a message that doesn't wait for the answer.
+        client = server.connect().send(upgrade(offer + "A: b\r\n" * 42) + frame(0x81, b"hi"))
+        self.assertEqual(client.read().fields["Sec-WebSocket-Protocol"], "v2")
+        self.assertEqual(client.input.read(11), b"\x81\x05other\x81\x02hi")
+
+    def test_settings_that_cannot_work_stop_the_start(self):
+        self.write("site.c", SCRIPT)
+        self.write("mute.c", "void WsOpen(void) {}")
+        for settings, line in [
+            ({"devfile": "mute.c"}, "'web/default' requires script exporting WsText/WsBinary"),
+            ({"ws_protocol": "chat, chat"}, "custom field 'ws_protocol' is invalid"),
+            ({"ws_protocol": 1}, "custom field 'ws_protocol' expect string"),
+        ]:
+            server = self.launch(self.configure(**{"class": "ws", "devfile": "site.c", **settings}))
+            self.assertEqual(server.wait_for(line).wait(), 1)
+
+    def test_a_client_that_never_reads_bothers_no_other(self):
+        server = self.serve(workers=1)
+        deaf = server.connect(receive_buffer=4096).send(upgrade())
+        for _ in range(500):
+            deaf.send(frame(0x82, bytes(60000)))
+        self.talk(self.converse)
+        with self.assertRaises(ConnectionError):
+            while True:
+                deaf.send(frame(0x89, bytes(125)) * 100)
+
+    def test_silent_connections_are_dropped_before_and_after_the_upgrade(self):
+        server = self.serve(idle_timeout=500)
+        for client in [server.connect().send(b"GET"), server.connect().send(upgrade())]:
+            self.assertRaises(ConnectionResetError, client.rest)
+
+
+if __name__ == "__main__":
+    unittest.main()
