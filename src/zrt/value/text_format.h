@@ -6,6 +6,7 @@
 
 #include "zrt/core/ascii.h"
 #include "zrt/core/error.h"
+#include "zrt/core/reserved.h"
 #include "zrt/json.h"
 #include "zrt/zson.h"
 
@@ -68,11 +69,6 @@ bool runCallback(auto callback, auto report) {
   }
   if (!error.raised()) report();
   return false;
-}
-
-// The last step of checking a configuration.
-inline bool reservedAreZero(const uint32 (&words)[4]) {
-  return (words[0] | words[1] | words[2] | words[3]) == 0;
 }
 
 // ---- What a stream of lines needs of its records' format ----
