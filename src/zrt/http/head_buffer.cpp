@@ -1,7 +1,7 @@
-// Finding an HTTP/1 head in a chain of network buffers.
+// Finding an HTTP/1 head in a chain of network buffers, which may be a TLS stream's plaintext.
 #include "zrt/core/arguments.h"
 #include "zrt/http.h"
-#include "zrt/http1_net.h"
+#include "zrt/http1_tls.h"
 #include "zrt/net/buffer.h"
 
 namespace zrt::http {
@@ -28,7 +28,7 @@ size_t decisivePrefix(const znetbuf& buffer, size_t maxHead) {
 
 template <auto parse>
 zhttp1status parseChain(znetbuf* buffer, zhttp1head* head, const zhttp1limits* given,
-                        zhttp1errorinfo* info) {
+                        zhttp1errorinfo* info, auto pullUp) {
   // The parser itself words what is wrong with the arguments.
   if (!buffer) return parse({nullptr, 1}, head, given, info);
   if (given && !Argument(given).valid()) return parse({}, head, given, info);
@@ -38,10 +38,24 @@ zhttp1status parseChain(znetbuf* buffer, zhttp1head* head, const zhttp1limits* g
     zhttp1limits limits;
     zrtHttp1LimitsInit(&limits);
     size_t size = decisivePrefix(*buffer, given ? loadUnaligned(given).MaxHead : limits.MaxHead);
-    if (size && !zrtNetBufPullup(buffer, size, &span)) return ZHTTP1_ERROR;
+    if (size && !pullUp(buffer, size, &span)) return ZHTTP1_ERROR;
     span.Size = size;
   }
   return parse({span.Data, span.Size}, head, given, info);
+}
+
+template <auto parse>
+zhttp1status parsePlaintext(ztlsstream* stream, zhttp1head* head, const zhttp1limits* limits,
+                            zhttp1errorinfo* info) {
+  auto* plaintext = const_cast<znetbuf*>(zrtTlsStreamBuffer(stream));
+  if (!plaintext) return ZHTTP1_ERROR;
+  // The stream's own, which wipes the blocks that it copies from.
+  auto pullUp = [&](znetbuf*, size_t size, znetspan* span) {
+    return zrtTlsStreamPullup(stream, size, span);
+  };
+  zhttp1status status = parseChain<parse>(plaintext, head, limits, info, pullUp);
+  bool stuck = status == ZHTTP1_MORE && plaintext->Size && !zrtTlsStreamReadMore(stream);
+  return stuck ? ZHTTP1_ERROR : status;
 }
 
 }  // namespace
@@ -50,10 +64,20 @@ zhttp1status parseChain(znetbuf* buffer, zhttp1head* head, const zhttp1limits* g
 
 zhttp1status zrtHttp1RequestParseBuffer(znetbuf* buffer, zhttp1head* head,
                                         const zhttp1limits* limits, zhttp1errorinfo* info) {
-  return zrt::http::parseChain<zrtHttp1RequestParse>(buffer, head, limits, info);
+  return zrt::http::parseChain<zrtHttp1RequestParse>(buffer, head, limits, info, zrtNetBufPullup);
 }
 
 zhttp1status zrtHttp1ResponseParseBuffer(znetbuf* buffer, zhttp1head* head,
                                          const zhttp1limits* limits, zhttp1errorinfo* info) {
-  return zrt::http::parseChain<zrtHttp1ResponseParse>(buffer, head, limits, info);
+  return zrt::http::parseChain<zrtHttp1ResponseParse>(buffer, head, limits, info, zrtNetBufPullup);
+}
+
+zhttp1status zrtHttp1RequestParseTls(ztlsstream* stream, zhttp1head* head,
+                                     const zhttp1limits* limits, zhttp1errorinfo* info) {
+  return zrt::http::parsePlaintext<zrtHttp1RequestParse>(stream, head, limits, info);
+}
+
+zhttp1status zrtHttp1ResponseParseTls(ztlsstream* stream, zhttp1head* head,
+                                      const zhttp1limits* limits, zhttp1errorinfo* info) {
+  return zrt::http::parsePlaintext<zrtHttp1ResponseParse>(stream, head, limits, info);
 }

@@ -23,12 +23,6 @@ class Cancellable : public WorkerObject {
   // Claims the outcome for the worker. False when a cancel or an earlier claim has it.
   [[nodiscard]] bool settle() { return decide(kSettled); }
 
-  // For the creator of an operation that could not begin, and that nothing has scheduled.
-  void abandon() {
-    if (!retire()) panic("an operation that never began is scheduled");
-    release();
-  }
-
  private:
   enum Decision { kUndecided, kCancelled, kSettled };
 

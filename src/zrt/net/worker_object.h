@@ -62,6 +62,13 @@ class WorkerObject {
     return true;
   }
 
+  // For the creator of an object that could not begin and that nothing has scheduled: leaves only
+  // the creator's reference.
+  void abandon() {
+    if (!retire()) panic("a network object that never began is scheduled");
+    release();
+  }
+
   // The object's one timer, for its worker, and to be stopped before it retires. Starting it calls
   // onTimer() after `delay` microseconds, or fails with an error.
   [[nodiscard]] bool startTimer(uint64 delay) {

@@ -91,6 +91,24 @@ void Session::usePool(znetbufpool* pool) {
   feed_.Pool = send_.Pool = plain_.Pool = messages_.Pool = pool;
 }
 
+bool Session::leavePool() {
+  usePool(nullptr);
+  zrtNetBufClear(&feed_);
+  zrtNetBufClear(&send_);
+  messages_.clear();
+  if (plain_.empty()) return true;
+  Queue kept(nullptr);
+  const size_t size = plain_.Size;
+  bytes room = kept.reserve(size);
+  if (!room) {
+    plain_.clear();
+    return false;
+  }
+  plain_.read({room, size});
+  kept.commit(size);
+  return zrtNetBufMove(&plain_, &kept);
+}
+
 ztlsstate Session::state() const {
   if (phase_ == Phase::kFailed) return ZTLS_STATE_FAILED;
   if (phase_ == Phase::kHandshake) return ZTLS_STATE_HANDSHAKE;

@@ -77,6 +77,9 @@ class Session : public ztlssession {
   const SecretQueue& plainQueue() const { return plain_; }
   // For the blocks to come.
   void usePool(znetbufpool* pool);
+  // For a session that is over and may outlive its pool: keeps only the plaintext, in memory of its
+  // own. False when there is none for it.
+  [[nodiscard]] bool leavePool();
 
   [[nodiscard]] ztlsresult drive();
   // Whether `drive` has more to work on than the start of a record.

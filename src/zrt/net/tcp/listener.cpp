@@ -8,6 +8,7 @@
 
 #include "platform/system_error.h"
 #include "zrt/core/vector.h"
+#include "zrt/net/accept_queue.h"
 #include "zrt/net/address.h"
 #include "zrt/net/engine.h"
 #include "zrt/net/future_wait.h"
@@ -32,8 +33,6 @@ struct AcceptSlot {
   znetaddr remote;
 };
 
-struct AnyStream {};
-
 }  // namespace
 
 struct znetlistener final : WorkerObject, StreamSponsor {
@@ -55,31 +54,31 @@ struct znetlistener final : WorkerObject, StreamSponsor {
     }
   }
 
-  znetlistenerstate state() const { return state_; }
+  znetlistenerstate state() const {
+    return closed_ ? ZNET_LISTENER_CLOSED : isOpen() ? ZNET_LISTENER_OPEN : ZNET_LISTENER_CLOSING;
+  }
   znetlistenerstats stats() const {
-    return {state_,  accepted_,   rejected_,
-            errors_, accepts_,    dispatches_,
-            queued_, peakQueued_, static_cast<uint32>(waits_.size())};
+    return {state(),        pushed_ + queue.admitted(),
+            rejected_,      errors_,
+            accepts_,       dispatches_,
+            queue.size(),   queue.peak(),
+            queue.waiters()};
   }
 
   void close() {
-    znetlistenerstate open = ZNET_LISTENER_OPEN;
-    if (state_.compare_exchange_strong(open, ZNET_LISTENER_CLOSING)) schedule();
+    if (queue.shut()) schedule();
   }
 
-  znetstream* pull();
-  zfuture* pullAsync();
   void onAccepted(AcceptSlot& slot, Outcome outcome);
 
   const znetlistenconfig config;  // With the address that was bound.
   const znetlistenerevents events;
   const znetstreamevents streamEvents;
   const ptr data;
+  AcceptQueue<znetstream, zrtNetStreamDestroy, zrtNetStreamAbort> queue;
 
  private:
-  using Waits = WaitList<AnyStream>;
-
-  bool isOpen() const { return state_ == ZNET_LISTENER_OPEN; }
+  bool isOpen() const { return queue.isOpen(); }
 
   void onScheduled() override { isOpen() ? submit(slots_.size()) : windDown(); }
   // One is enough to find out whether the trouble is over.
@@ -95,17 +94,10 @@ struct znetlistener final : WorkerObject, StreamSponsor {
   void opened(znetstream*) override { endDispatch(); }
   void failed(znetstream*, znetresult, const zerror*) override { endDispatch(); }
   void endDispatch();
-  bool offer(znetstream* stream);
-  znetstream* dequeue();
 
-  std::atomic<znetlistenerstate> state_ = ZNET_LISTENER_OPEN;
-  std::atomic<uint64> accepted_ = 0, rejected_ = 0;
+  Published<bool> closed_;
+  std::atomic<uint64> pushed_ = 0, rejected_ = 0;
   std::atomic<uint32> dispatches_ = 0;  // Each holds a reference.
-
-  // The wait list's mutex guards the queue too. At least one of the two is empty.
-  Waits waits_;
-  LinkedList<znetstream, &znetstream::acceptLink> queue_;
-  Published<uint32> queued_, peakQueued_;
 
   // The worker's.
   SocketPtr socket_;
@@ -184,16 +176,9 @@ void znetlistener::reportError(Failed) {
 void znetlistener::windDown() {
   stopTimer();
   socket_.reset();  // Which cancels the accepts.
-  {
-    Lock lock(waits_.mutex);
-    while (StreamPtr stream{dequeue()}) stream->request(znetstream::kAbort);
-    while (Owned<Waits::Waiter> waiter = waits_.take(waits_.oldest())) {
-      Unlock unlock(waits_.mutex);
-      waiter.reset();  // A promise that is dropped closes its future.
-    }
-  }
+  queue.abandon();
   if (accepts_ || dispatches_ || !retire()) return;
-  state_ = ZNET_LISTENER_CLOSED;
+  closed_ = true;
   if (events.Close) events.Close(this, data);
   release();
 }
@@ -204,9 +189,9 @@ void znetlistener::windDown() {
 bool znetlistener::adopt(znetstream* stream) {
   if (isOpen()) {
     if (!events.Accept) {
-      if (offer(stream)) return true;
+      if (queue.offer(stream, config.AcceptQueueLimit)) return true;
     } else if (events.Accept(this, stream, data)) {
-      accepted_++;
+      pushed_++;
       return true;
     }
     rejected_++;
@@ -215,57 +200,19 @@ bool znetlistener::adopt(znetstream* stream) {
   return false;
 }
 
-bool znetlistener::offer(znetstream* stream) {
-  Owned<Waits::Waiter> waiter;
-  {
-    Lock lock(waits_.mutex);
-    if (!isOpen() || queued_ >= config.AcceptQueueLimit) return false;
-    accepted_++;
-    waiter = waits_.take(waits_.oldest());
-    if (!waiter) {
-      queue_.pushBack(stream);
-      queued_ += 1;
-      peakQueued_ = std::max<uint32>(peakQueued_, queued_);
-    }
-  }
-  if (waiter) resolveWith<zrtNetStreamDestroy>(waiter->promise.get(), stream);
-  return true;
-}
-
 void znetlistener::endDispatch() {
   if (--dispatches_ == 0 && !isOpen()) schedule();
   release();
 }
 
-// ---- Pulling, on any thread ----
-
-// With the mutex held.
-znetstream* znetlistener::dequeue() {
-  znetstream* stream = queue_.popFront();
-  if (stream) queued_ -= 1;
-  return stream;
-}
-
-znetstream* znetlistener::pull() {
-  if (Lock lock(waits_.mutex); waits_.size() == 0) return isOpen() ? dequeue() : nullptr;
-  return kAccept.fail(ZERR_STATE, "TCP listener already has an asynchronous accept consumer");
-}
-
-zfuture* znetlistener::pullAsync() {
-  async::FuturePtr future;
-  Owned<Waits::Waiter> waiter = waits_.prepare({}, &future);
-  if (!waiter) return nullptr;
-  znetstream* stream = nullptr;
-  if (Lock lock(waits_.mutex); isOpen() && !(stream = dequeue())) waits_.add(std::move(waiter));
-  if (stream) resolveWith<zrtNetStreamDestroy>(waiter->promise.get(), stream);
-  return future.release();
-}
-
 // ---- The public calls ----
 
-namespace {
+bool zrt::net::checkListeningEngine(const znetengine* engine) {
+  return (engine && engine->isRunning()) || kCreate.fail(engine ? ZERR_CLOSED : ZERR_ARGUMENT,
+                                                         "TCP listener requires a running engine");
+}
 
-bool checkConfig(const znetlistenconfig& config) {
+bool zrt::net::checkListenConfig(const znetlistenconfig& config) {
   bool valid = isInternetFamily(config.Address.Family) && config.AcceptConcurrency >= 1 &&
                config.AcceptConcurrency <= 1024 && config.AcceptQueueLimit >= 1 &&
                config.Backlog >= 1 &&
@@ -274,6 +221,8 @@ bool checkConfig(const znetlistenconfig& config) {
   if (!valid) return kCreate.refuse("invalid TCP listener configuration");
   return checkStreamConfig(config.Stream);
 }
+
+namespace {
 
 // Leaves the bound address in the configuration.
 bool listen(Socket* socket, znetlistenconfig* config) {
@@ -304,14 +253,11 @@ void zrtNetListenConfigInit(znetlistenconfig* config) {
 znetlistener* zrt::net::listenLater(znetengine* engine, const znetlistenconfig* given,
                                     const znetlistenerevents* events,
                                     const znetstreamevents* streamEvents, ptr data) {
-  if (!engine || !engine->isRunning()) {
-    return kCreate.fail(engine ? ZERR_CLOSED : ZERR_ARGUMENT,
-                        "TCP listener requires a running engine");
-  }
+  if (!checkListeningEngine(engine)) return nullptr;
   znetlistenconfig config;
   zrtNetListenConfigInit(&config);
   if (given) config = *given;
-  if (!checkConfig(config)) return nullptr;
+  if (!checkListenConfig(config)) return nullptr;
   SocketPtr socket = openStreamSocket(config.Address, config.Stream);
   Vector<AcceptSlot> slots;
   if (!socket || !listen(socket.get(), &config) || !slots.resize(config.AcceptConcurrency)) {
@@ -370,13 +316,17 @@ bool zrtNetListenerStats(const znetlistener* listener, znetlistenerstats* stats)
 
 znetstream* zrtNetListenerAccept(znetlistener* listener) {
   if (!listener) return fail(ZERR_ARGUMENT);
-  if (!listener->events.Accept) return listener->pull();
-  return kAccept.fail(ZERR_STATE, "TCP listener is configured for push accept callbacks");
+  if (listener->events.Accept) {
+    return kAccept.fail(ZERR_STATE, "TCP listener is configured for push accept callbacks");
+  }
+  znetstream* stream;
+  if (listener->queue.pull(&stream)) return stream;
+  return kAccept.fail(ZERR_STATE, "TCP listener already has an asynchronous accept consumer");
 }
 
 zfuture* zrtNetListenerAcceptAsync(znetlistener* listener) {
   if (!listener) return fail(ZERR_ARGUMENT);
-  if (!listener->events.Accept) return listener->pullAsync();
+  if (!listener->events.Accept) return listener->queue.pullAsync();
   return kAccept.fail(ZERR_STATE,
                       "TCP accept Future requires a listener without an Accept callback");
 }

@@ -5,6 +5,10 @@
 
 namespace zrt::net {
 
+// These set the error of what they refuse.
+[[nodiscard]] bool checkListeningEngine(const znetengine* engine);
+[[nodiscard]] bool checkListenConfig(const znetlistenconfig& config);
+
 // As zrtNetListen, but clients wait in the system's backlog until startAccepting(). It may also be
 // closed without that.
 znetlistener* listenLater(znetengine* engine, const znetlistenconfig* config,

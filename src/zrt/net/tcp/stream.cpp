@@ -65,6 +65,21 @@ znetstream* znetstream::connect(znetworker* worker, const znetaddr& remote,
   return stream;
 }
 
+znetstream* znetstream::prepare(znetengine* engine, const znetaddr* remote, uint64 affinity,
+                                const znetstreamconfig* config) {
+  if (!engine || !remote || !isInternetFamily(remote->Family)) {
+    return kCreate.refuse("invalid TCP connect arguments");
+  }
+  if (!engine->isRunning()) {
+    return kCreate.fail(ZERR_CLOSED, "TCP connect requires a running engine");
+  }
+  if (!config) config = &kDefaults;
+  SocketPtr socket = checkStreamConfig(*config) ? openStreamSocket(*remote, *config) : nullptr;
+  if (!socket) return nullptr;
+  return create<znetstream>(engine->workerFor(affinity), std::move(socket), *remote,
+                            StreamSetup{*config});
+}
+
 znetstream* znetstream::accepted(znetworker* worker, SocketPtr socket, const znetaddr& local,
                                  const znetaddr& remote, const StreamSetup& setup) {
   auto* stream = create<znetstream>(worker, std::move(socket), remote, setup);
@@ -182,7 +197,10 @@ void znetstream::connected(Outcome outcome) {
 void znetstream::open() {
   opened_ = true;
   state_ = ZNET_STREAM_OPEN;
-  if (sponsor_ && !sponsor_->adopt(this)) {
+  beingAdopted_ = true;
+  bool refused = sponsor_ && !sponsor_->adopt(this);
+  beingAdopted_ = false;
+  if (refused) {
     setEvents({});
     return request(kAbort);
   }
@@ -232,15 +250,12 @@ void zrtNetStreamConfigInit(znetstreamconfig* config) {
 znetstream* zrtNetStreamConnect(znetengine* engine, const znetaddr* remote, uint64 affinity,
                                 const znetstreamconfig* config, const znetstreamevents* events,
                                 ptr data) {
-  if (!engine || !remote || !isInternetFamily(remote->Family)) {
-    return kCreate.refuse("invalid TCP connect arguments");
-  }
-  if (!engine->isRunning()) {
-    return kCreate.fail(ZERR_CLOSED, "TCP connect requires a running engine");
-  }
-  if (!config) config = &kDefaults;
-  if (!checkStreamConfig(*config)) return nullptr;
-  return znetstream::connect(engine->workerFor(affinity), *remote, {*config, events, data});
+  znetstream* stream = znetstream::prepare(engine, remote, affinity, config);
+  if (!stream) return nullptr;
+  if (events) stream->setEvents(*events);
+  stream->setData(data);
+  stream->schedule();
+  return stream;
 }
 
 znetstream* zrtNetStreamRef(znetstream* stream) {

@@ -72,8 +72,12 @@ struct znetstream final : zrt::net::WorkerObject {
   uint64 sentBytes() const { return output_.sent(); }
   // False from the very moment of a shutdown, close, abort or failure; the state follows later.
   bool takesSends() const { return !requested(kShutdown); }
+  bool isClosing() const { return requested(kClose); }
 
   // ---- For protocol drivers: on the worker ----
+
+  // Of the sent bytes, those that have left the kernel too. That costs a system call.
+  uint64 deliveredBytes() const;
 
   // May be pulled up. Outside the Read event, consume only through consume().
   znetbuf& input() { return input_; }
@@ -90,6 +94,8 @@ struct znetstream final : zrt::net::WorkerObject {
   znetresult sendFile(zrt::platform::Descriptor file, uint64 offset, size_t size);
   // Memory that outlives the stream, likewise.
   znetresult sendLasting(zbytesview data);
+  // Takes all the blocks, unless that would queue more than `limit` bytes.
+  znetresult sendBlocks(znetbuf* blocks, size_t limit);
 
   zrt::net::StreamKeeper* keeper = nullptr;
 
@@ -103,12 +109,17 @@ struct znetstream final : zrt::net::WorkerObject {
   // Connects in a later turn.
   static znetstream* connect(znetworker* worker, const znetaddr& remote,
                              const zrt::net::StreamSetup& setup);
+  // zrtNetStreamConnect with its checks, but nothing happens until it is scheduled.
+  static znetstream* prepare(znetengine* engine, const znetaddr* remote, uint64 affinity,
+                             const znetstreamconfig* config);
   // Does nothing until start().
   static znetstream* accepted(znetworker* worker, zrt::net::SocketPtr socket, const znetaddr& local,
                               const znetaddr& remote, const zrt::net::StreamSetup& setup);
   // At once on the stream's worker, else soon.
   void start() { onWorker() ? onScheduled() : schedule(); }
 
+  // While the sponsor's adopt() runs, and so a listener's Accept.
+  bool isBeingAdopted() const { return beingAdopted_; }
   zrt::Link<znetstream> acceptLink;
 
   // ---- Behind zrt/tcp.h, which tells the threads ----
@@ -218,6 +229,7 @@ struct znetstream final : zrt::net::WorkerObject {
   zrt::net::StreamSponsor* sponsor_;
   size_t turnBudget_ = kTurnBudget;
   bool started_ = false;
+  bool beingAdopted_ = false;
   bool inTurn_ = false;
   bool changed_ = false;  // Since this round of advance() began.
   bool writing_ = false;  // Release procedures run inside a write, and may send.

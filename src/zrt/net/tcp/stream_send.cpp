@@ -3,6 +3,7 @@
 
 #include "zrt/core/checked.h"
 #include "zrt/net/buffer.h"
+#include "zrt/net/owned_file.h"
 #include "zrt/net/tcp/stream.h"
 
 using namespace zrt;
@@ -48,13 +49,6 @@ bool appendBuffer(znetbuf* target, znetbuf* source) {
   return true;
 }
 
-struct OwnedFile {
-  znetfilerange range;
-  platform::Descriptor descriptor;
-
-  static void release(ptr self, cbytes, size_t) { destroy(static_cast<OwnedFile*>(self)); }
-};
-
 // Appends a range of the descriptor that `open(Descriptor*)` yields. The record stays this object's
 // until the stream has accepted it.
 template <class Open>
@@ -62,9 +56,7 @@ znetresult sendExtent(znetstream* stream, uint64 offset, size_t size, size_t lim
   Owned<OwnedFile> file;
   znetresult result = stream->send(size, limit, [&](znetbuf* buffer) {
     file.reset(new (onHeap()) OwnedFile);
-    if (!file || !open(&file->descriptor)) return false;
-    file->range = {file->descriptor.get(), offset};
-    return zrtNetBufAppendFile(buffer, &file->range, size, OwnedFile::release, file.get());
+    return file && open(&file->descriptor) && file->appendTo(buffer, offset, size);
   });
   if (result == ZNET_RESULT_OK) file.release();
   return result;
@@ -121,6 +113,14 @@ znetresult znetstream::sendFile(platform::Descriptor file, uint64 offset, size_t
 znetresult znetstream::sendLasting(zbytesview data) {
   return send(data.Size, SIZE_MAX,
               [&](znetbuf* buffer) { return zrtNetBufAppendBorrow(buffer, data.Data, data.Size); });
+}
+
+znetresult znetstream::sendBlocks(znetbuf* blocks, size_t limit) {
+  return send(blocks->Size, limit, [&](znetbuf* buffer) { return appendBuffer(buffer, blocks); });
+}
+
+uint64 znetstream::deliveredBytes() const {
+  return sentBytes() - (socket_ ? platform::undeliveredBytes(socket_->descriptor.get()) : 0);
 }
 
 void znetstream::afterSend() {
@@ -240,8 +240,7 @@ znetresult zrtNetStreamSendBuffer(znetstream* stream, znetbuf* source) {
   if (source->Reserved) {
     return refuse(ZNET_ERROR_BUFFER_STATE, "network buffer has an active write reservation");
   }
-  return stream->send(source->Size, stream->config().WriteLimit,
-                      [&](znetbuf* buffer) { return appendBuffer(buffer, source); });
+  return stream->sendBlocks(source, stream->config().WriteLimit);
 }
 
 znetresult zrtNetStreamSendFile(znetstream* stream, zfile* file, uint64 offset, size_t size) {

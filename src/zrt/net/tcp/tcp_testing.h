@@ -86,6 +86,15 @@ class Peer {
     return data;
   }
 
+  // What one receive brings; nothing at the end.
+  std::string receiveSome(size_t most = 65536) {
+    std::string data(most, '\0');
+    ssize_t count = recv(socket_.get(), data.data(), most, 0);
+    error = count < 0 ? errno : 0;
+    data.resize(std::max<ssize_t>(count, 0));
+    return data;
+  }
+
   void shutdown() { ::shutdown(socket_.get(), SHUT_WR); }
   void close() { socket_ = {}; }
   void reset() {
@@ -99,8 +108,36 @@ class Peer {
   platform::Descriptor socket_;
 };
 
+// What callbacks on other threads have done, as words.
+class WordLog {
+ public:
+  void add(const std::string& word) {
+    std::lock_guard lock(mutex_);
+    text_ += (text_.empty() ? "" : " ") + word;
+  }
+  // After a step, if there is one.
+  void add(const std::string& word, const auto& step, auto* argument) {
+    if (step) step(argument);
+    add(word);
+  }
+
+  // The log, once it holds `word`.
+  std::string until(const char* word) {
+    std::string text;
+    eventually([&] {
+      std::lock_guard lock(mutex_);
+      return (text = text_).find(word) != text.npos;
+    });
+    return text;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::string text_;
+};
+
 // A stream's events as "open end close:0". Read is not logged, and is there only with `onRead`.
-class EventLog {
+class EventLog : public WordLog {
  public:
   std::function<void(znetstream*)> onOpen, onDrain;
   std::function<void(znetstream*, znetbuf*)> onRead;
@@ -119,28 +156,8 @@ class EventLog {
     return table;
   }
 
-  // The log, once it holds `word`.
-  std::string until(const char* word) {
-    std::string text;
-    eventually([&] {
-      std::lock_guard lock(mutex_);
-      return (text = text_).find(word) != text.npos;
-    });
-    return text;
-  }
-
  private:
   static EventLog& of(ptr log) { return *static_cast<EventLog*>(log); }
-
-  void add(const std::string& word, const std::function<void(znetstream*)>& then = {},
-           znetstream* stream = nullptr) {
-    if (then) then(stream);
-    std::lock_guard lock(mutex_);
-    text_ += (text_.empty() ? "" : " ") + word;
-  }
-
-  std::mutex mutex_;
-  std::string text_;
 };
 
 class Engine {

@@ -1,0 +1,135 @@
+// How a stream ends: always with its TCP stream, which it closes once a close_notify has gone both
+// ways or an alert is on its way, and aborts when the peer is not worth waiting for.
+//
+// A close may have megabytes to deliver to a slow reader first, many of them in the kernel. So its
+// timeout measures only the time in which the peer has taken nothing.
+#include "zrt/tls/stream/stream.h"
+
+using namespace zrt;
+using namespace zrt::tls;
+
+namespace {
+
+constexpr Operation kCloseStream{"close-tls-stream"};
+
+// How often the peer's progress is looked at within one CloseTimeout.
+constexpr uint8 kTicksPerTimeout = 8;
+
+}  // namespace
+
+void ztlsstream::request(Request request) {
+  if (request & ~requests_.fetch_or(request)) wake();
+}
+
+void ztlsstream::abort() {
+  if (transportClosed_) return;
+  requests_ |= kAbort;
+  zrtNetStreamAbort(transport_.get());
+}
+
+// Only the first cause counts. The current error stays.
+void ztlsstream::failWith(Failed, znetresult result) {
+  if (broken()) return;
+  if (!zrtGetError()) {
+    Operation{"drive-tls-stream"}.failProtocol(ZTLS_ERROR_INTERNAL, "TLS stream failed");
+  }
+  error_.reset(zrtErrorRef(zrtGetError()));
+  result_ = result;
+  state_ = ZTLS_STREAM_FAILED;
+  wake();
+}
+
+void ztlsstream::endOutput() {
+  if (requested(kAbort)) return;
+  if (requested(kClose) && !failed() && !session().closeSent()) sendCloseNotify();
+  if (session().state() == ZTLS_STATE_FAILED) failWith({});
+  if (failed()) {
+    transmit(SIZE_MAX);  // The alert.
+  } else if (session().closeReceived()) {
+    state_ = ZTLS_STREAM_CLOSING;
+  }
+
+  if (failed() || (endReported_ && session().state() == ZTLS_STATE_CLOSED)) {
+    zrtNetStreamClose(transport_.get());
+  }
+  bool ending = failed() || (opened_ && (requested(kClose) || session().closeReceived()));
+  if (ending && !std::exchange(watchesClose_, true)) {
+    stopTimer();
+    watchClose();
+  }
+}
+
+// Once all that was accepted before the close is sealed.
+void ztlsstream::sendCloseNotify() {
+  if (!backlog_.empty() || sendsArePending()) return;
+  if (!opened_) {
+    failWith(kCloseStream.fail(ZERR_CANCELLED, ZTLS_ERROR_CLOSED,
+                               "TLS stream closed before the handshake completed"),
+             ZNET_RESULT_CANCELLED);
+    zrtNetStreamAbort(transport_.get());
+    return;
+  }
+  state_ = ZTLS_STREAM_CLOSING;
+  transmit(SIZE_MAX);  // Which makes room.
+  if (session().close() == ZTLS_ERROR) failWith({});
+  transmit(SIZE_MAX);
+  changed_ |= session().closeSent();
+}
+
+void ztlsstream::watchClose() {
+  if (!config_.CloseTimeout || startTimer(config_.CloseTimeout / kTicksPerTimeout + 1)) return;
+  failWith({});
+  zrtNetStreamAbort(transport_.get());
+}
+
+void ztlsstream::onCloseTick() {
+  uint64 taken = transport_->deliveredBytes();
+  quietTicks_ = taken == std::exchange(peerHasTaken_, taken) ? quietTicks_ + 1 : 0;
+  if (quietTicks_ < kTicksPerTimeout) return watchClose();
+  if (session().state() == ZTLS_STATE_CLOSED && queuedBytes() == 0) {
+    inputEnded_ = true;  // Only the owner is late, with plaintext that will stay readable.
+    return;
+  }
+  failWith(kCloseStream.fail(ZERR_TIMEOUT, ZTLS_ERROR_CLOSED, "TLS authenticated close timed out"),
+           ZNET_RESULT_TIMEOUT);
+  // A peer that has got everything may not have read it yet, and could lose it to a reset.
+  if (queuedBytes() || taken != transport_->sentBytes()) zrtNetStreamAbort(transport_.get());
+}
+
+// ---- After the TCP stream has closed ----
+
+void ztlsstream::blameTransport() {
+  zrtClearError();
+  if (const zerror* cause = transport_->error()) zrtSetError(cause);
+  if (requested(kAbort)) {
+    Operation{"abort-tls-stream"}.wrapAs(ZERR_CANCELLED, ZTLS_ERROR_CLOSED,
+                                         "TLS stream was aborted");
+    result_ = ZNET_RESULT_CANCELLED;
+  } else {
+    Operation{"close-tls-transport"}.wrap(
+        ZTLS_ERROR_CLOSED, "TLS transport closed before authenticated shutdown", ZERR_IO);
+    result_ = transportResult_ == ZNET_RESULT_OK ? ZNET_RESULT_ERROR : transportResult_;
+  }
+  error_.reset(zrtTakeError());
+  state_ = ZTLS_STREAM_FAILED;
+}
+
+// The stream may outlive the worker's pool, and be freed on any thread.
+void ztlsstream::leaveWorker() {
+  backlog_.clear();
+  backlog_.usePool(nullptr);
+  if (!session().leavePool()) failWith({});
+  unsent_ = 0;
+  available_ = input().Size;
+}
+
+void ztlsstream::finish() {
+  bool clean = session().state() == ZTLS_STATE_CLOSED && !requested(kAbort);
+  leaveWorker();
+  if (!failed()) clean ? void(state_ = ZTLS_STREAM_CLOSED) : blameTransport();
+  if (sponsor) sponsor->closed(this);
+  if (events_.Close) events_.Close(this, result_, error_.get(), data_);
+  detachWaits();
+  if (keeper) keeper->streamClosed();
+  release();
+}

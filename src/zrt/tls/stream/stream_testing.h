@@ -1,0 +1,159 @@
+// What the tests of TLS streams share: a listener, a log of events, and OpenSSL as a client on a
+// blocking socket.
+#pragma once
+
+#include "zrt/net/tcp/tcp_testing.h"
+#include "zrt/tls/openssl_testing.h"
+#include "zrt/tls/server/server_testing.h"
+#include "zrt/tls/stream/listener.h"
+#include "zrt/tls/stream/stream.h"
+
+namespace zrt::tls {
+
+using async::FuturePtr;
+using test::endOf;
+using test::eventually;
+using test::pattern;
+using test::soon;
+
+class SocketClient {
+ public:
+  bool connect(uint16 port) {
+    if (!socket.connect(port)) return false;
+    for (std::string input; socket.send(tls_.step(input)) && !SSL_is_init_finished(tls_.ssl());) {
+      if ((input = socket.receiveSome()).empty()) return false;
+    }
+    return SSL_is_init_finished(tls_.ssl());
+  }
+
+  // These two only return what would go on the wire.
+  std::string seal(std::string_view data) {
+    tls_.write(data);
+    return tls_.step();
+  }
+  std::string closeNotify() {
+    SSL_shutdown(tls_.ssl());
+    return tls_.step();
+  }
+
+  bool send(std::string_view data) { return socket.send(seal(data)); }
+  bool sendClose() { return socket.send(closeNotify()); }
+
+  // At least `size` bytes, or all up to the close_notify or the end. `pause` follows each receive.
+  std::string receive(size_t size = SIZE_MAX, uint32 pause = 0) {
+    std::string data;
+    while (data.size() < size && !sawClose()) {
+      std::string input = socket.receiveSome();
+      if (input.empty()) break;
+      tls_.step(input);
+      data += tls_.takeReceived();
+      if (pause) zrtSleep(pause);
+    }
+    return data;
+  }
+
+  bool sawClose() const { return SSL_get_shutdown(tls_.ssl()) & SSL_RECEIVED_SHUTDOWN; }
+  const std::string& error() const { return tls_.error(); }
+
+  test::Peer socket;
+
+ private:
+  SslContextPtr context_{SSL_CTX_new(TLS_client_method())};
+  OpenSslPeer tls_{context_.get(), ZTLS_CLIENT};
+};
+
+// A stream's events as "open end close:0". Read is not logged, and is there only with `onRead`.
+class StreamLog : public test::WordLog {
+ public:
+  std::function<void(ztlsstream*)> onOpen, onRead, onWritable;
+
+  ztlsstreamevents events() const {
+    ztlsstreamevents table = {
+        .Open = [](ztlsstream* stream, ptr log) { of(log).add("open", of(log).onOpen, stream); },
+        .Read = [](ztlsstream* stream, znetbuf*, ptr log) { of(log).onRead(stream); },
+        .End = [](ztlsstream*, ptr log) { of(log).add("end"); },
+        .Writable = [](ztlsstream* stream, ptr log) { of(log).onWritable(stream); },
+        .Drain = [](ztlsstream*, ptr log) { of(log).add("drain"); },
+        .Close = [](ztlsstream*, znetresult result, const zerror*,
+                    ptr log) { of(log).add("close:" + std::to_string(result)); },
+        .Ticket = [](ztlsstream*, ptr log) { of(log).add("ticket"); }};
+    if (!onRead) table.Read = nullptr;
+    if (!onWritable) table.Writable = nullptr;
+    return table;
+  }
+
+ private:
+  static StreamLog& of(ptr log) { return *static_cast<StreamLog*>(log); }
+};
+
+inline std::string readAll(ztlsstream* stream) {
+  std::string data(zrtTlsStreamAvailable(stream), '\0');
+  size_t size;
+  if (!data.empty()) zrtTlsStreamRead(stream, data.data(), data.size(), &size);
+  return data;
+}
+
+inline std::string errorOf(const StreamPtr& stream) {
+  const zerror* error = zrtTlsStreamError(stream.get());
+  return error ? zrtErrorMessage(error) : "";
+}
+
+class ListenerTest : public testing::Test {
+ protected:
+  ListenerTest() {
+    zrtTlsListenerConfigInit(&config);
+    config.Listen.Address = test::loopback();
+    config.Tls.Identity = identity_;
+    config.Stream.HandshakeTimeout = config.Stream.CloseTimeout = test::kPatience;
+  }
+  ~ListenerTest() {
+    if (listener) zrtTlsListenerClose(listener.get());
+  }
+
+  void listen(const ztlslistenerevents& events, const ztlsstreamevents& streamEvents, ptr data) {
+    listener.reset(zrtTlsListenerStart(engine, &config, &events, &streamEvents, data));
+    znetaddr address;
+    ASSERT_TRUE(zrtTlsListenerLocal(listener.get(), &address));
+    port = address.Port;
+  }
+  StreamPtr accept() {
+    return StreamPtr(zrtTlsListenerAcceptWait(listener.get(), soon(), nullptr));
+  }
+
+  const ztlsidentity* identity_ = testIdentity().identity.get();  // It stays, and is no leak.
+  test::ExpectNoLeaks noLeaks;
+  StreamLog log;
+  test::Engine engine{2};
+  ztlslistenerconfig config;
+  ListenerPtr listener;
+  uint16 port = 0;
+};
+
+// One server stream, on worker 0, and its client.
+class StreamTest : public ListenerTest {
+ protected:
+  ~StreamTest() {
+    if (!stream) return;
+    stream->abort();
+    log.until("close");
+  }
+
+  void connect() {
+    listen({}, log.events(), &log);
+    ASSERT_TRUE(client.connect(port));
+    stream = accept();
+    log.until("open");
+  }
+  // So that the kernel takes little of what the client does not read.
+  void connectNarrowly() {
+    client.socket.set(SO_RCVBUF, 32768);
+    connect();
+    engine.run(
+        [&] { zrtNetSocketSet(stream->transport().socket(), ZNET_OPTION_SEND_BUFFER, 32768); });
+  }
+
+  SocketClient client;
+  StreamPtr stream;
+};
+
+}  // namespace zrt::tls
