@@ -7,6 +7,7 @@
 #define ZRT_FILE_H
 
 #include "zrt/charset.h"
+#include "zrt/io.h"
 #include "zrt/path.h"
 #include "zrt/time.h"
 
@@ -162,6 +163,62 @@ ZRT_API bool zrtFileStat(zfile* pFile, zfileinfo* pInfo);
 ZRT_API uint32 zrtFileFlags(const zfile* pFile);
 /* The descriptor, which stays the file's; -1 for NULL. */
 ZRT_API intptr_t zrtFileNative(const zfile* pFile);
+
+/* ---- Locks ----
+ *
+ * They are advisory: they keep out other locks, not reads or writes. A lock belongs to the open
+ * file and ends with it at the latest. Only shared locks may overlap, also on one open file, so
+ * whoever waits for a range that he holds himself waits for ever. */
+
+/* SHARED needs a file that is open for reading, EXCLUSIVE one for writing. */
+typedef enum zfilelock { ZFILE_LOCK_SHARED = 1, ZFILE_LOCK_EXCLUSIVE = 2 } zfilelock;
+
+/* A size of 0 reaches as far as the file may ever grow. Without `bWait`, ZERR_AGAIN when the range
+ * is taken. */
+ZRT_API ZRT_NODISCARD bool zrtFileLockRange(zfile* pFile, zfilelock eMode, uint64 iOffset,
+                                            uint64 iSize, bool bWait);
+/* Exactly a range that was locked. */
+ZRT_API bool zrtFileUnlockRange(zfile* pFile, uint64 iOffset, uint64 iSize);
+/* The same for the offset 0 and the size 0. */
+ZRT_API ZRT_NODISCARD bool zrtFileLock(zfile* pFile, zfilelock eMode, bool bWait);
+ZRT_API bool zrtFileUnlock(zfile* pFile);
+
+/* ---- Maps ----
+ *
+ * Touching a part of a map that somebody has since cut off the file raises SIGBUS, which ends the
+ * server. Map only files that nobody shortens. */
+
+typedef struct zfilemap zfilemap;
+
+/* READ is required, and may come with one of the others. */
+typedef enum zfilemapflag {
+  ZFILE_MAP_READ = 0x01,
+  ZFILE_MAP_WRITE = 0x02, /* changes reach the file, which is open for writing but not APPEND */
+  ZFILE_MAP_COPY = 0x04   /* changes stay in this map */
+} zfilemapflag;
+
+/* Any range within the file; a size of 0 reaches to its end. The map may outlive the open file. */
+ZRT_API zfilemap* zrtFileMap(zfile* pFile, uint64 iOffset, size_t iSize, uint32 iFlags);
+/* NULL without an error for an empty map. */
+ZRT_API ptr zrtFileMapData(const zfilemap* pMap);
+ZRT_API size_t zrtFileMapSize(const zfilemap* pMap);
+/* Returns once that part of a WRITE map is on disk. A size of 0 reaches to its end. */
+ZRT_API bool zrtFileMapFlush(zfilemap* pMap, size_t iOffset, size_t iSize);
+/* The map is gone even when this fails. */
+ZRT_API bool zrtFileUnmap(zfilemap* pMap);
+
+/* ---- Files as readers and writers (zrt/io.h). Flushing a writer is zrtFlush. ---- */
+
+/* These borrow the file, which must outlive them. */
+ZRT_API zreader* zrtReaderFromFile(zfile* pFile);
+ZRT_API zwriter* zrtWriterFromFile(zfile* pFile);
+/* These will close the file. On success `*ppFile` becomes NULL. */
+ZRT_API zreader* zrtReaderTakeFile(zfile** ppFile);
+ZRT_API zwriter* zrtWriterTakeFile(zfile** ppFile);
+ZRT_API zreader* zrtReaderOpen(cstr sPath);
+/* Both create a missing file. The first empties an existing one. */
+ZRT_API zwriter* zrtWriterOpen(cstr sPath);
+ZRT_API zwriter* zrtWriterOpenAppend(cstr sPath);
 
 /* ---- Whole files ---- */
 

@@ -98,6 +98,28 @@ ZRT_API bool zrtPathIsLocal(zstrview tPath, zpathstyle eStyle);
 /* For paths from requests: local, and free of control characters and backslashes. */
 ZRT_API bool zrtPathIsLocalStrict(zstrview tPath);
 
+/* ---- Names from outside, such as an archive's, that are harmless on every system ----
+ *
+ * A safe segment is not empty, has no control character and none of "*:/<>?\| in it, doesn't end in
+ * a dot or a space, and is no Windows device such as "nul" or "COM1.txt". An unsafe name is an
+ * answer, not an error. */
+
+/* Valid UTF-8, and safe segments between single slashes. A directory's may end in a slash. */
+ZRT_API ZRT_NODISCARD bool zrtPathIsSafeEntry(zstrview tPath, bool bDirectory);
+
+#define ZPATH_SAFE_SEGMENT_STORAGE_SIZE 40
+
+/* Checks one segment as its bytes arrive. It needs no clean-up. */
+typedef union zpathsafesegment {
+  uint64 Alignment;
+  uint8 Storage[ZPATH_SAFE_SEGMENT_STORAGE_SIZE];
+} zpathsafesegment;
+
+ZRT_API void zrtPathSafeSegmentInit(zpathsafesegment* pSegment);
+/* False from the first byte on that no safe segment holds. */
+ZRT_API bool zrtPathSafeSegmentFeed(zpathsafesegment* pSegment, uint8 iByte);
+ZRT_API ZRT_NODISCARD bool zrtPathSafeSegmentFinish(const zpathsafesegment* pSegment);
+
 /* ---- Making paths ---- */
 
 /* Drops ".", repeated and trailing separators, and each ".." with the component before it. What

@@ -96,6 +96,14 @@ timespec newTime(const ztime* time) {
                   : timespec{seconds, rest * 1000};
 }
 
+int changeLock(int file, int command, short type, uint64 first, uint64 last) {
+  struct flock range = {.l_type = type,
+                        .l_whence = SEEK_SET,
+                        .l_start = off_t(first),
+                        .l_len = last == INT64_MAX ? 0 : off_t(last - first + 1)};
+  return attempt([&] { return fcntl(file, command, &range); });
+}
+
 DIR* asStream(void* stream) { return static_cast<DIR*>(stream); }
 
 }  // namespace
@@ -119,6 +127,10 @@ int openBeneath(Place place, Descriptor* file) {
   return attempt(
       [&] { return int(syscall(SYS_openat2, place.directory, place.path, &how, sizeof how)); },
       file);
+}
+
+int openDirectory(Place place, bool follow, Descriptor* directory) {
+  return openWith(place, O_RDONLY | O_DIRECTORY | (follow ? 0 : O_NOFOLLOW), 0, directory);
 }
 
 int openAnchor(Place place, bool follow, Descriptor* directory) {
@@ -154,6 +166,23 @@ int writeFile(int file, int64 offset, const void* data, size_t size, size_t* don
   return attempt([&] { return pwrite(file, data, size, offset); }, done);
 }
 
+bool copyInKernel(int from, int to) {
+  // Nothing at the first try proves nothing: that is also the answer for a file in /proc.
+  for (bool started = false;; started = true) {
+    ssize_t count = retry([&] { return copy_file_range(from, nullptr, to, nullptr, 1 << 30, 0); });
+    if (count <= 0) return count == 0 && started;
+  }
+}
+
+int lockRange(int file, zfilelock mode, uint64 first, uint64 last, bool wait) {
+  return changeLock(file, wait ? F_OFD_SETLKW : F_OFD_SETLK,
+                    mode == ZFILE_LOCK_SHARED ? F_RDLCK : F_WRLCK, first, last);
+}
+
+int unlockRange(int file, uint64 first, uint64 last) {
+  return changeLock(file, F_OFD_SETLK, F_UNLCK, first, last);
+}
+
 int seekFile(int file, int64 offset, zseek origin, uint64* position) {
   static_assert(ZSEEK_START == SEEK_SET && ZSEEK_CURRENT == SEEK_CUR && ZSEEK_END == SEEK_END);
   return attempt([&] { return lseek(file, offset, origin); }, position);
@@ -175,15 +204,23 @@ int touchFile(int file) {
   return attempt([&] { return futimens(file, nullptr); });
 }
 
+int setFileTimes(int file, ztime accessed, ztime modified) {
+  timespec times[] = {newTime(&accessed), newTime(&modified)};
+  return attempt([&] { return futimens(file, times); });
+}
+
+int setFileMode(int file, uint32 mode) {
+  return attempt([&] { return fchmod(file, mode); });
+}
+
 int copyOwnerAndMode(int file, Place model, uint32 dropped) {
   struct stat found;
-  if (int code = attempt([&] { return fstatat(model.directory, model.path, &found, 0); })) {
-    return code;
-  }
+  int code = attempt([&] { return fstatat(model.directory, model.path, &found, AT_EMPTY_PATH); });
+  if (code) return code;
   // A program must not come to run with the rights of whoever rewrote it.
   if (fchown(file, found.st_uid, -1) != 0) dropped |= S_ISUID;
   if (fchown(file, -1, found.st_gid) != 0) dropped |= S_ISGID;
-  return attempt([&] { return fchmod(file, found.st_mode & 07777 & ~dropped); });
+  return setFileMode(file, found.st_mode & 07777 & ~dropped);
 }
 
 int statFile(int file, zfileinfo* info) { return query({file, ""}, AT_EMPTY_PATH, info); }
@@ -250,7 +287,7 @@ int rename(Place source, Place target, bool replace) {
 
 int syncDirectory(Place place) {
   Descriptor directory;
-  if (openWith(place, O_RDONLY | O_DIRECTORY, 0, &directory) != 0) return 0;
+  if (openDirectory(place, true, &directory) != 0) return 0;
   int code = syncFile(directory.get());
   return code == EINVAL ? 0 : code;
 }
@@ -258,9 +295,9 @@ int syncDirectory(Place place) {
 bool isCrossDevice(int code) { return code == EXDEV; }
 bool isNotDirectory(int code) { return code == ENOTDIR; }
 
-int Listing::open(Place place) {
+int Listing::open(Place place, bool follow) {
   Descriptor directory;
-  if (int code = openWith(place, O_RDONLY | O_DIRECTORY, 0, &directory)) return code;
+  if (int code = openDirectory(place, follow, &directory)) return code;
   stream_ = fdopendir(directory.get());
   if (!stream_) return errno;
   directory.release();

@@ -28,6 +28,7 @@ int openAnything(Place place, Descriptor* file);
 // The same in one step for a path of many components and links, none of which may lead out of
 // `place.directory`. Old kernels and some containers refuse the call itself.
 int openBeneath(Place place, Descriptor* file);
+int openDirectory(Place place, bool follow, Descriptor* directory);
 // Opens a directory only as the start of other places, which needs no permission to list it.
 int openAnchor(Place place, bool follow, Descriptor* directory);
 
@@ -44,12 +45,23 @@ constexpr int64 kAtCursor = -1;
 int readFile(int file, int64 offset, void* buffer, size_t size, size_t* done);
 int writeFile(int file, int64 offset, const void* data, size_t size, size_t* done);
 
+// Copies from cursor to cursor until the end. After false, reading and writing has to do the rest,
+// and will meet the reason if there is a real one.
+bool copyInKernel(int from, int to);
+
+// Locks that belong to the open file, not to the process. A range includes `last`.
+int lockRange(int file, zfilelock mode, uint64 first, uint64 last, bool wait);
+int unlockRange(int file, uint64 first, uint64 last);
+
 int seekFile(int file, int64 offset, zseek origin, uint64* position);
 int resizeFile(int file, uint64 size);
 int syncFile(int file);
 int touchFile(int file);
 int touchPath(const char* path);
+int setFileTimes(int file, ztime accessed, ztime modified);
+int setFileMode(int file, uint32 mode);
 // Gives the file the owner of `model` as far as that is permitted, and its mode less `dropped`.
+// With an empty path the model is `model.directory` itself, which may be any open file.
 int copyOwnerAndMode(int file, Place model, uint32 dropped);
 
 int statFile(int file, zfileinfo* info);
@@ -79,7 +91,8 @@ class Listing {
   Listing(const Listing&) = delete;
   ~Listing() { close(); }
 
-  int open(Place place);
+  int open(Place place, bool follow = true);
+  bool isOpen() const { return stream_; }
   // The name lasts until the next call and is null at the end. The type is NONE where the file
   // system doesn't list it.
   int next(const char** name, zfiletype* type);

@@ -31,6 +31,8 @@ zerrkind errorKind(int code) {
 
 const int kOutOfMemory = ENOMEM;
 const int kNotFound = ENOENT;
+const int kWouldBlock = EAGAIN;
+const int kNoLock = ENOLCK;
 
 bool wouldBlock(int code) { return code == EAGAIN || code == EINPROGRESS || code == EALREADY; }
 

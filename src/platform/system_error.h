@@ -12,8 +12,8 @@ const char* errorText(int code);
 
 // For reporting a failed allocation where only a code can travel.
 extern const int kOutOfMemory;
-// No such file.
-extern const int kNotFound;
+// For failures that the runtime finds itself, where the system would have given these.
+extern const int kNotFound, kWouldBlock, kNoLock;
 
 // The call would have had to wait, or a connect is still under way.
 bool wouldBlock(int code);

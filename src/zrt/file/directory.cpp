@@ -23,10 +23,7 @@ namespace {
 bool nextName(zdir& dir, cstr* name, zfiletype* type) {
   auto isDots = [](std::string_view text) { return text == "." || text == ".."; };
   do {
-    if (!kDirectoryErrors.check(dir.listing.next(name, type), ZDIR_ERROR_NEXT, "next",
-                                "failed while reading the directory")) {
-      return false;
-    }
+    if (!checkReadDirectory(dir.listing.next(name, type))) return false;
   } while (*name && !(dir.flags & ZDIR_INCLUDE_DOTS) && isDots(*name));
   return true;
 }
@@ -69,12 +66,31 @@ zdirnext nextEntry(zdir& dir, zdirentry* entry) {
 bool createDirectory(cstr path, uint32 mode, bool existingIsSuccess) {
   if (!isPath(path) || !isMode(mode)) return fail(ZERR_ARGUMENT);
   int code = platform::makeDirectory(path, mode);
-  return (code && existingIsSuccess && zrtDirExists(path)) ||
-         kDirectoryErrors.check(code, ZDIR_ERROR_CREATE, "create",
-                                "failed to create the directory");
+  return (code && existingIsSuccess && zrtDirExists(path)) || checkCreateDirectory(code);
 }
 
 }  // namespace
+
+bool checkOpenDirectory(int code) {
+  return kDirectoryErrors.check(code, ZDIR_ERROR_OPEN, "open",
+                                "failed to open the directory iterator");
+}
+
+bool checkReadDirectory(int code) {
+  return kDirectoryErrors.check(code, ZDIR_ERROR_NEXT, "next",
+                                "failed while reading the directory");
+}
+
+bool checkCreateDirectory(int code) {
+  return kDirectoryErrors.check(code, ZDIR_ERROR_CREATE, "create",
+                                "failed to create the directory");
+}
+
+bool checkRemoveDirectory(int code) {
+  return kDirectoryErrors.check(code, ZDIR_ERROR_REMOVE, "remove",
+                                "failed to remove the directory");
+}
+
 }  // namespace zrt::file
 
 using namespace zrt;
@@ -90,9 +106,7 @@ zdir* zrtDirOpen(cstr path, uint32 flags) {
     return kDirectoryErrors.fail(ZERR_TYPE, ZDIR_ERROR_OPEN, "open", "the path is not a directory");
   }
   Owned<zdir> dir(new (onHeap()) zdir{concat({path}), flags});
-  bool opened = dir && dir->path &&
-                kDirectoryErrors.check(dir->listing.open(path), ZDIR_ERROR_OPEN, "open",
-                                       "failed to open the directory iterator");
+  bool opened = dir && dir->path && checkOpenDirectory(dir->listing.open(path));
   return opened ? dir.release() : nullptr;
 }
 
@@ -148,8 +162,7 @@ bool zrtDirCreateAllMode(cstr path, uint32 mode) {
 
 bool zrtDirRemove(cstr path) {
   if (!isPath(path)) return fail(ZERR_ARGUMENT);
-  return kDirectoryErrors.check(platform::removeDirectory(path), ZDIR_ERROR_REMOVE, "remove",
-                                "failed to remove the directory");
+  return checkRemoveDirectory(platform::removeDirectory(path));
 }
 
 bool zrtDirEmpty(cstr path, bool* empty) {

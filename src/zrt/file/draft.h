@@ -10,40 +10,38 @@ namespace zrt::file {
 
 class Draft {
  public:
-  Draft(cstr target, cstr prefix, uint32 mode) : target_(target) {
-    Owned<char> directory(zrtPathParent(target));
-    if (directory) file_ = createTempFile(directory.get(), prefix, ".tmp", mode, &path_);
+  Draft(platform::Place target, cstr prefix, uint32 mode) : target_(target) {
+    Owned<char> parent(zrtPathParent(target.path));
+    if (!parent) return;
+    file_ = createTempFile({target.directory, parent.get()}, prefix, ".tmp", mode, &path_);
   }
   ~Draft() {
-    if (path_) platform::removeFile(path_.get());
+    if (path_) platform::removeFile(place());
   }
 
   // Null, with the error set, when it could not be created.
   zfile* file() const { return file_.get(); }
-  cstr path() const { return path_.get(); }
 
   // Takes on the owner and the mode of `model`, less the `dropped` bits. A model that has vanished
   // leaves the draft private.
   bool resemble(cstr model, uint32 dropped) {
     int code = platform::copyOwnerAndMode(file_->descriptor.get(), model, dropped);
-    zerrkind kind = platform::errorKind(code);
-    // Some file systems have one mode for all their files and refuse to change it.
-    if (kind == ZERR_NOT_FOUND || kind == ZERR_PERMISSION || kind == ZERR_UNSUPPORTED) return true;
-    return kFileErrors.check(code, ZFILE_ERROR_METADATA, "set-mode",
-                             "failed to update the path mode");
+    return platform::errorKind(code) == ZERR_NOT_FOUND || checkModeChange(code);
   }
 
   bool close() { return zrtClose(file_.release()); }
 
   // After close. Returns the system's error code.
-  int publish(bool replace) {
-    int code = renameDurably(path_.get(), target_, replace);
+  int publish(bool replace, bool durably = true) {
+    int code = (durably ? renameDurably : platform::rename)(place(), target_, replace);
     if (code == 0) path_.reset();
     return code;
   }
 
  private:
-  cstr target_;
+  platform::Place place() const { return {target_.directory, path_.get()}; }
+
+  platform::Place target_;
   Owned<char> path_;
   FilePtr file_;
 };

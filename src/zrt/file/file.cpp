@@ -99,9 +99,13 @@ const zfileoptions* checkedOptions(const zfileoptions* options) {
   return options;
 }
 
-FilePtr openFile(cstr path, uint32 flags, uint32 mode) {
-  zfileoptions options{flags, mode, ZFILE_SHARE_ALL};
-  return FilePtr(zrtFileOpen(path, &options));
+FilePtr openFile(platform::Place place, uint32 flags, uint32 mode) {
+  if (!isPath(place.path)) return fail(ZERR_ARGUMENT);
+  // Allocated first, so that a lack of memory leaves no file created or cut.
+  FilePtr file = adoptFile({}, flags);
+  bool opened = file && kFileErrors.check(platform::openFile(place, flags, mode, &file->descriptor),
+                                          ZFILE_ERROR_OPEN, "open", "failed to open the file");
+  return opened ? std::move(file) : nullptr;
 }
 
 FilePtr adoptFile(platform::Descriptor descriptor, uint32 flags) {
@@ -118,17 +122,14 @@ void zrtFileOptionsInit(zfileoptions* options) {
 }
 
 zfile* zrtFileOpen(cstr path, const zfileoptions* options) {
-  if (!isPath(path)) return fail(ZERR_ARGUMENT);
-  if (!(options = checkedOptions(options))) return nullptr;
-  // Allocated first, so that a lack of memory leaves no file created or cut.
-  FilePtr file = adoptFile({}, options->Flags);
-  bool opened = file && kFileErrors.check(
-                            platform::openFile(path, file->flags, options->Mode, &file->descriptor),
-                            ZFILE_ERROR_OPEN, "open", "failed to open the file");
-  return opened ? file.release() : nullptr;
+  options = checkedOptions(options);
+  return options ? openFile(path, options->Flags, options->Mode).release() : nullptr;
 }
 
-zfile* zrtOpen(cstr path, uint32 flags) { return openFile(path, flags).release(); }
+zfile* zrtOpen(cstr path, uint32 flags) {
+  zfileoptions options{flags, kSharedFileMode, ZFILE_SHARE_ALL};
+  return zrtFileOpen(path, &options);
+}
 
 bool zrtClose(zfile* file) {
   if (!file) return fail(ZERR_ARGUMENT);

@@ -1,18 +1,20 @@
 // The open file, and what the file operations share.
 //
-// A file needs no lock: the system moves the cursor atomically with each transfer, and transfers at
-// an offset don't touch it.
+// Transfers need no mutex: the system moves the cursor atomically with each transfer, and transfers
+// at an offset don't touch it.
 #pragma once
 
 #include <atomic>
 
-#include "platform/descriptor.h"
+#include "platform/file.h"
 #include "zrt/core/error.h"
 #include "zrt/file.h"
+#include "zrt/file/range_locks.h"
 
 struct zfile {
   zrt::platform::Descriptor descriptor;
   const uint32 flags;
+  zrt::file::RangeLocks locks;
   std::atomic<uint64> port = 0;  // The identity of the network port that it is bound to.
 };
 
@@ -32,11 +34,18 @@ constexpr uint32 kPrivateDirectoryMode = 0700;
 
 inline bool isPath(cstr path) { return path && *path; }
 inline bool isMode(uint32 mode) { return mode <= 07777; }
+inline bool isSameObject(const zfileinfo& one, const zfileinfo& other) {
+  return one.Device == other.Device && one.Identity == other.Identity;
+}
+
+// Doesn't follow a link. The type is NONE where nothing is.
+[[nodiscard]] bool lookAt(platform::Place place, zfileinfo* info);
 
 // The caller's options or the defaults; null with the ARGUMENT error for a bad combination.
 const zfileoptions* checkedOptions(const zfileoptions* options);
 
-FilePtr openFile(cstr path, uint32 flags, uint32 mode = kSharedFileMode);
+// The flags and the mode are trusted.
+FilePtr openFile(platform::Place place, uint32 flags, uint32 mode = kSharedFileMode);
 FilePtr adoptFile(platform::Descriptor descriptor, uint32 flags);
 
 // zrtFileReadAllLimit of a file that has just been opened. `limit` is below SIZE_MAX.
@@ -48,13 +57,27 @@ bool writeFile(cstr path, zbytesview data, uint32 flags, uint32 mode);
 // lacks, so this is the way to store a secret.
 bool writeFileAtomic(cstr path, zbytesview data, uint32 mode);
 
-// zrtFileTemp with a mode. An empty directory is the working directory.
-FilePtr createTempFile(cstr directory, cstr prefix, cstr suffix, uint32 mode, Owned<char>* path);
+// zrtFileTemp with a mode. An empty path is the place's own start, and `path` starts there too.
+FilePtr createTempFile(platform::Place directory, cstr prefix, cstr suffix, uint32 mode,
+                       Owned<char>* path);
 
 // Renames, and commits the new name to disk. Returns the system's error code.
-int renameDurably(cstr source, cstr target, bool replace);
-// Report a code of the system the way zrtPathRename and zrtPathStat do.
+int renameDurably(platform::Place source, platform::Place target, bool replace);
+
+Owned<char> linkText(platform::Place link);
+bool createLink(cstr text, platform::Place link);
+
+// Each reports a code of the system in the words of the public function that does the same.
 bool checkRename(int code);
 bool checkStat(int code);
+bool checkSetTimes(int code);
+bool checkDelete(int code);
+bool checkLinkDelete(int code);
+bool checkOpenDirectory(int code);
+bool checkReadDirectory(int code);
+bool checkCreateDirectory(int code);
+bool checkRemoveDirectory(int code);
+// For a mode that is only carried over: some file systems have one for all and refuse to change it.
+bool checkModeChange(int code);
 
 }  // namespace zrt::file

@@ -3,9 +3,7 @@
 #include "zrt/core/concat.h"
 #include "zrt/file/file.h"
 
-using namespace zrt;
-using namespace zrt::file;
-
+namespace zrt::file {
 namespace {
 
 constexpr ErrorDomain kLinkErrors{"zrt.link"};
@@ -18,19 +16,33 @@ bool checkIsLink(cstr path, zlinkerror code, cstr operation) {
           kLinkErrors.fail(ZERR_TYPE, code, operation, "the path is not a symbolic link"));
 }
 
-str readTarget(platform::Place link) {
+}  // namespace
+
+Owned<char> linkText(platform::Place link) {
   platform::PathBuffer target;
   bool read = kLinkErrors.check(platform::readLink(link, target), ZLINK_ERROR_READ, "read",
                                 "failed to read the symbolic link data");
-  return read ? concat({target}).release() : nullptr;
+  return read ? concat({target}) : nullptr;
 }
 
-}  // namespace
+bool createLink(cstr text, platform::Place link) {
+  return kLinkErrors.check(platform::makeSymbolicLink(text, link), ZLINK_ERROR_CREATE, "create",
+                           "failed to create the symbolic link");
+}
+
+bool checkLinkDelete(int code) {
+  return kLinkErrors.check(code, ZLINK_ERROR_DELETE, "delete",
+                           "failed to delete the symbolic link");
+}
+
+}  // namespace zrt::file
+
+using namespace zrt;
+using namespace zrt::file;
 
 bool zrtLinkCreate(cstr target, cstr link, bool) {
   if (!isPath(target) || !isPath(link)) return fail(ZERR_ARGUMENT);
-  return kLinkErrors.check(platform::makeSymbolicLink(target, link), ZLINK_ERROR_CREATE, "create",
-                           "failed to create the symbolic link");
+  return createLink(target, link);
 }
 
 bool zrtLinkHard(cstr existing, cstr link) {
@@ -40,18 +52,17 @@ bool zrtLinkHard(cstr existing, cstr link) {
 }
 
 str zrtLinkRead(cstr link) {
-  return checkIsLink(link, ZLINK_ERROR_READ, "read") ? readTarget(link) : nullptr;
+  return checkIsLink(link, ZLINK_ERROR_READ, "read") ? linkText(link).release() : nullptr;
 }
 
 str zrtLinkReadHandle(intptr_t handle, bool) {
   if (handle < 0 || handle > INT32_MAX) return fail(ZERR_ARGUMENT);
-  return readTarget({int(handle), ""});
+  return linkText({int(handle), ""}).release();
 }
 
 bool zrtLinkDelete(cstr link) {
   return checkIsLink(link, ZLINK_ERROR_DELETE, "delete") &&
-         kLinkErrors.check(platform::removeFile(link), ZLINK_ERROR_DELETE, "delete",
-                           "failed to delete the symbolic link");
+         checkLinkDelete(platform::removeFile(link));
 }
 
 bool zrtFifoCreate(cstr path, uint32 mode) {

@@ -14,23 +14,50 @@ zfiletype typeAt(cstr path, bool follow) {
   return zrtPathStatEx(path, follow, &info, false) ? info.Type : ZFILE_TYPE_NONE;
 }
 
+bool checkSetMode(int code) {
+  return kFileErrors.check(code, ZFILE_ERROR_METADATA, "set-mode",
+                           "failed to update the path mode");
+}
+
 }  // namespace
 
 bool checkStat(int code) {
   return kFileErrors.check(code, ZFILE_ERROR_STAT, "stat", "failed to open the path for metadata");
 }
 
-int renameDurably(cstr source, cstr target, bool replace) {
+bool lookAt(platform::Place place, zfileinfo* info) {
+  *info = {};
+  int code = platform::statPath(place, false, info);
+  return platform::errorKind(code) == ZERR_NOT_FOUND || checkStat(code);
+}
+
+int renameDurably(platform::Place source, platform::Place target, bool replace) {
   if (int code = platform::rename(source, target, replace)) return code;
   // The system has just accepted `target`, so its parent fits.
   platform::PathBuffer parent = ".";
-  zstrview text = kNativePaths.parse(target).Parent;
+  zstrview text = kNativePaths.parse(target.path).Parent;
   if (text.Size) std::memcpy(parent, text.Data, text.Size);
-  return platform::syncDirectory(parent);
+  return platform::syncDirectory({target.directory, parent});
 }
 
 bool checkRename(int code) {
   return kFileErrors.check(code, ZFILE_ERROR_MOVE, "rename", "failed to rename the file");
+}
+
+bool checkSetTimes(int code) {
+  bool missing = platform::errorKind(code) == ZERR_NOT_FOUND;
+  return kFileErrors.check(code, ZFILE_ERROR_METADATA, "set-times",
+                           missing ? "failed to open the path for timestamp update"
+                                   : "failed to update path timestamps");
+}
+
+bool checkModeChange(int code) {
+  zerrkind kind = platform::errorKind(code);
+  return kind == ZERR_PERMISSION || kind == ZERR_UNSUPPORTED || checkSetMode(code);
+}
+
+bool checkDelete(int code) {
+  return kFileErrors.check(code, ZFILE_ERROR_DELETE, "delete", "failed to delete the file");
 }
 
 }  // namespace zrt::file
@@ -61,17 +88,12 @@ bool zrtFileExists(cstr path) { return typeAt(path, true) == ZFILE_TYPE_FILE; }
 
 bool zrtPathSetTimes(cstr path, bool follow, const ztime* accessed, const ztime* modified) {
   if (!isPath(path) || (!accessed && !modified)) return fail(ZERR_ARGUMENT);
-  int code = platform::setTimes(path, follow, accessed, modified);
-  bool missing = platform::errorKind(code) == ZERR_NOT_FOUND;
-  return kFileErrors.check(code, ZFILE_ERROR_METADATA, "set-times",
-                           missing ? "failed to open the path for timestamp update"
-                                   : "failed to update path timestamps");
+  return checkSetTimes(platform::setTimes(path, follow, accessed, modified));
 }
 
 bool zrtPathSetMode(cstr path, bool follow, uint32 mode) {
   if (!isPath(path) || !isMode(mode)) return fail(ZERR_ARGUMENT);
-  return kFileErrors.check(platform::setMode(path, follow, mode), ZFILE_ERROR_METADATA, "set-mode",
-                           "failed to update the path mode");
+  return checkSetMode(platform::setMode(path, follow, mode));
 }
 
 bool zrtPathSetAttributes(cstr path, uint32) {
@@ -87,8 +109,7 @@ bool zrtPathRename(cstr source, cstr target, bool replace) {
 
 bool zrtFileDelete(cstr path) {
   if (!isPath(path)) return fail(ZERR_ARGUMENT);
-  return kFileErrors.check(platform::removeFile(path), ZFILE_ERROR_DELETE, "delete",
-                           "failed to delete the file");
+  return checkDelete(platform::removeFile(path));
 }
 
 bool zrtFileTouch(cstr path) {

@@ -58,19 +58,6 @@ uint32 rootFlags(zpathroot kind) {
   return ZPATH_FLAG_ROOTED | (absolute ? ZPATH_FLAG_ABSOLUTE : 0);
 }
 
-// Whether Windows would take the component for a device, whatever its extension.
-bool isDeviceName(string_view component) {
-  string_view base = component.substr(0, component.find('.'));
-  base = base.substr(0, base.find_last_not_of(' ') + 1);
-  for (string_view name : {"con", "prn", "aux", "nul", "conin$", "conout$"}) {
-    if (ascii::equalFold(base, name)) return true;
-  }
-  string_view family = base.substr(0, 3), number = base.substr(family.size());
-  if (!ascii::equalFold(family, "com") && !ascii::equalFold(family, "lpt")) return false;
-  return (number.size() == 1 && number[0] >= '1' && number[0] <= '9') || number == "¹" ||
-         number == "²" || number == "³";
-}
-
 bool isLocal(PathStyle style, string_view path) {
   if (path.empty() || style.root(path).size) return false;
   size_t depth = 0;
@@ -102,6 +89,18 @@ bool isIntact(const zpathiter& iterator) {
 }
 
 }  // namespace
+
+bool isDeviceName(string_view component) {
+  string_view base = component.substr(0, component.find('.'));
+  base = base.substr(0, base.find_last_not_of(' ') + 1);
+  for (string_view name : {"con", "prn", "aux", "nul", "conin$", "conout$"}) {
+    if (ascii::equalFold(base, name)) return true;
+  }
+  string_view family = base.substr(0, 3), number = base.substr(family.size());
+  if (!ascii::equalFold(family, "com") && !ascii::equalFold(family, "lpt")) return false;
+  return (number.size() == 1 && number[0] >= '1' && number[0] <= '9') || number == "¹" ||
+         number == "²" || number == "³";
+}
 
 bool PathStyle::startsWithDrive(string_view path) const {
   return windows_ && path.size() >= 2 && ascii::isAlpha(path[0]) && path[1] == ':';

@@ -37,6 +37,13 @@ class PathStyle {
 
 inline constexpr PathStyle kNativePaths;
 
+// Whether every system allows the byte in a file name.
+inline bool isPortableInName(uint8 byte) {
+  return byte >= ' ' && std::string_view("\"*/:<>?\\|").find(byte) == std::string_view::npos;
+}
+// Whether Windows would take the component for a device, whatever its extension.
+bool isDeviceName(std::string_view component);
+
 // The checks of a caller's style and path text. Both set an error.
 bool checkStyle(zpathstyle style);
 bool checkPathText(zstrview path, cstr operation);

@@ -1,4 +1,5 @@
-// Files and directories under names that nobody can guess, created so that nobody was there first.
+#include "zrt/file/temporary.h"
+
 #include <cinttypes>
 #include <cstdio>
 
@@ -10,39 +11,22 @@
 namespace zrt::file {
 namespace {
 
-constexpr int kAttempts = 128;
-
-struct TempKind {
-  cstr prefix, suffix;
-  const ErrorDomain& errors;
-  int32 code;
-  cstr exhausted;
-};
-
-constexpr TempKind kTempFile{".zrt-", ".tmp", kFileErrors, ZFILE_ERROR_TEMP,
+constexpr TempKind kTempFile{".zrt-",
+                             ".tmp",
+                             {kFileErrors, ZFILE_ERROR_TEMP, "temp"},
                              "could not create a unique temporary file"};
-constexpr TempKind kTempDirectory{".zrt-dir-", "", kDirectoryErrors, ZDIR_ERROR_TEMP,
+constexpr TempKind kTempDirectory{".zrt-dir-",
+                                  "",
+                                  {kDirectoryErrors, ZDIR_ERROR_TEMP, "temp"},
                                   "could not create a unique temporary directory"};
 
 bool isPortable(std::string_view text) {
-  return std::none_of(text.begin(), text.end(), [](char c) {
-    return uint8(c) < 0x20 || std::string_view("\"*/:<>?\\|").find(c) != std::string_view::npos;
-  });
+  return std::all_of(text.begin(), text.end(), isPortableInName);
 }
 
-Owned<char> randomPath(cstr directory, std::string_view prefix, std::string_view suffix) {
-  uint64 number;
-  if (!zrtSecureRandom(&number, sizeof number)) return nullptr;
-  char digits[17];
-  std::snprintf(digits, sizeof digits, "%016" PRIx64, number);
-  Owned<char> name = concat({prefix, digits, suffix});
-  return name ? childPath(directory, name.get()) : nullptr;
-}
+}  // namespace
 
-// Offers new paths to `create` until one is not taken, and returns that one.
-template <class Create>
-Owned<char> createUnique(const TempKind& kind, cstr directory, cstr prefix, cstr suffix,
-                         Create create) {
+Owned<char> randomPath(const TempKind& kind, cstr directory, cstr prefix, cstr suffix) {
   std::string_view head = prefix ? prefix : kind.prefix, tail = suffix ? suffix : kind.suffix;
   if (!isPortable(head) || !isPortable(tail) || tail.ends_with('.') || tail.ends_with(' ')) {
     return fail(ZERR_ARGUMENT);
@@ -50,22 +34,20 @@ Owned<char> createUnique(const TempKind& kind, cstr directory, cstr prefix, cstr
   Owned<char> systemDirectory(directory ? nullptr : zrtPathTemp());
   if (!directory && !(directory = systemDirectory.get())) return nullptr;
 
-  FreshError fresh;
-  for (int attempt = 0; attempt < kAttempts; ++attempt) {
-    Owned<char> path = randomPath(directory, head, tail);
-    if (path && create(path.get())) return path;
-    if (zrtErrorKind(zrtGetError()) != ZERR_EXISTS) return nullptr;
-    zrtClearError();
-  }
-  return kind.errors.fail(ZERR_AGAIN, kind.code, "temp", kind.exhausted);
+  uint64 number;
+  if (!zrtSecureRandom(&number, sizeof number)) return nullptr;
+  char digits[17];
+  std::snprintf(digits, sizeof digits, "%016" PRIx64, number);
+  Owned<char> name = concat({head, digits, tail});
+  return name ? childPath(directory, name.get()) : nullptr;
 }
 
-}  // namespace
-
-FilePtr createTempFile(cstr directory, cstr prefix, cstr suffix, uint32 mode, Owned<char>* path) {
+FilePtr createTempFile(platform::Place directory, cstr prefix, cstr suffix, uint32 mode,
+                       Owned<char>* path) {
+  constexpr uint32 kFlags = ZFILE_READ | ZFILE_WRITE | ZFILE_CREATE | ZFILE_EXCLUSIVE;
   FilePtr file;
-  *path = createUnique(kTempFile, directory, prefix, suffix, [&](cstr candidate) {
-    file = openFile(candidate, ZFILE_READ | ZFILE_WRITE | ZFILE_CREATE | ZFILE_EXCLUSIVE, mode);
+  *path = createUnique(kTempFile, directory.path, prefix, suffix, [&](cstr candidate) {
+    file = openFile({directory.directory, candidate}, kFlags, mode);
     return file != nullptr;
   });
   return file;

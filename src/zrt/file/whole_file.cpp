@@ -1,10 +1,8 @@
-// Reading, writing, copying and moving a file in one call.
+// Reading and writing a file in one call.
 //
 // Whatever must appear whole is written to a draft beside its target and then renamed onto it.
 #include <algorithm>
 
-#include "platform/file.h"
-#include "platform/system_error.h"
 #include "zrt/core/view.h"
 #include "zrt/file/draft.h"
 
@@ -22,69 +20,6 @@ bool resizeBlock(Owned<uint8>& block, size_t size) {
   block.release();
   block.reset(resized);
   return true;
-}
-
-// Copying and moving check the same things and differ in their words.
-struct Relocation : Call {
-  cstr badSource, badTarget, targetExists;
-};
-
-constexpr Relocation kCopy{{kFileErrors, ZFILE_ERROR_COPY, "copy"},
-                           "the copy source path is not a regular file",
-                           "the copy target is not a regular file",
-                           "the copy target already exists"};
-constexpr Relocation kMove{{kFileErrors, ZFILE_ERROR_MOVE, "move"},
-                           "the move source path is not a regular file",
-                           "the move target path is not a regular file",
-                           "the move target already exists"};
-
-bool checkEnds(const Relocation& way, cstr source, cstr target, bool replace) {
-  if (!isPath(target)) return fail(ZERR_ARGUMENT);
-  zfileinfo from, to;
-  bool exists;
-  if (!zrtPathStat(source, false, &from)) return false;
-  if (from.Type != ZFILE_TYPE_FILE) return way.fail(ZERR_TYPE, way.badSource);
-  if (!zrtPathStatOrMissing(target, false, &exists, &to)) return false;
-  if (!exists) return true;
-  if (to.Type != ZFILE_TYPE_FILE) return way.fail(ZERR_TYPE, way.badTarget);
-  if (from.Device == to.Device && from.Identity == to.Identity) {
-    return way.fail(ZERR_ARGUMENT, "source and target refer to the same file");
-  }
-  return replace || way.fail(ZERR_EXISTS, way.targetExists);
-}
-
-bool copyContent(zfile* from, zfile* to) {
-  constexpr size_t kChunk = 65536;  // Too much for a coroutine's stack.
-  Owned<char> chunk(static_cast<char*>(zrtMalloc(kChunk)));
-  for (size_t count; chunk && zrtRead(from, chunk.get(), kChunk, &count);) {
-    if (count == 0) return true;
-    if (!zrtWriteFull(to, chunk.get(), count, nullptr)) return false;
-  }
-  return false;
-}
-
-// The copy made for a move takes the original's place: it gets its owner, mode and times, and has
-// to be on disk before the original goes.
-bool copyFile(cstr source, cstr target, bool replace, bool forMove) {
-  FilePtr from = adoptFile({}, ZFILE_READ);
-  zfileinfo info;
-  if (!from ||
-      !kFileErrors.check(platform::openAnything(source, &from->descriptor), ZFILE_ERROR_OPEN,
-                         "open", "failed to open the file") ||
-      !zrtFileStat(from.get(), &info)) {
-    return false;
-  }
-  if (info.Type != ZFILE_TYPE_FILE) {
-    return kCopy.fail(ZERR_TYPE, "the copy source is not a regular file");
-  }
-
-  Draft draft(target, ".zrt-copy-", forMove ? kPrivateFileMode : info.Mode & 0777);
-  if (!draft.file() || !copyContent(from.get(), draft.file())) return false;
-  if (forMove && !(zrtPathSetTimes(draft.path(), false, &info.Accessed, &info.Modified) &&
-                   draft.resemble(source, 0) && zrtFlush(draft.file()))) {
-    return false;
-  }
-  return draft.close() && checkRename(draft.publish(replace));
 }
 
 }  // namespace
@@ -111,7 +46,8 @@ Owned<uint8> readToEnd(zfile* file, size_t limit, size_t* size) {
 
 bool writeFile(cstr path, zbytesview data, uint32 flags, uint32 mode) {
   if (!isValid(data)) return fail(ZERR_ARGUMENT);
-  FilePtr file = openFile(path, flags, mode);
+  zfileoptions options{flags, mode, ZFILE_SHARE_ALL};
+  FilePtr file(zrtFileOpen(path, &options));
   return file && zrtWriteFull(file.get(), data.Data, data.Size, nullptr) &&
          zrtClose(file.release());
 }
@@ -170,15 +106,4 @@ bool zrtFileWriteAllFlags(cstr path, zbytesview data, uint32 flags) {
 
 bool zrtFileWriteAtomic(cstr path, zbytesview data) {
   return writeFileAtomic(path, data, kSharedFileMode);
-}
-
-bool zrtFileCopy(cstr source, cstr target, bool replace) {
-  return checkEnds(kCopy, source, target, replace) && copyFile(source, target, replace, false);
-}
-
-bool zrtFileMove(cstr source, cstr target, bool replace) {
-  if (!checkEnds(kMove, source, target, replace)) return false;
-  int code = renameDurably(source, target, replace);
-  if (!platform::isCrossDevice(code)) return checkRename(code);
-  return copyFile(source, target, replace, true) && zrtFileDelete(source);
 }

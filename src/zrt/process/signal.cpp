@@ -18,8 +18,8 @@ struct zsignalwatch {
   const ptr data;
   const zsignalfreeproc free;
   const bool once;
-  zrt::RefCount refs;
-  uint64 id = 0;  // Rises along the list.
+  zrt::RefCount refs{2};  // The caller's and the list's.
+  uint64 id = 0;          // Rises along the list.
   bool active = false;
   zrt::Link<zsignalwatch> link;
 };
@@ -218,8 +218,7 @@ zsignalwatch* subscribe(zsignal code, zsignalproc procedure, ptr data, zsignalfr
   if (!procedure) return fail(ZERR_ARGUMENT);
   Signal* signal = findSupported(code);
   if (!signal) return nullptr;
-  Owned<zsignalwatch> watch(new (onHeap())
-                                zsignalwatch{code, procedure, data, free, once, RefCount(2)});
+  Owned<zsignalwatch> watch(new (onHeap()) zsignalwatch{code, procedure, data, free, once});
   if (!watch) return nullptr;
   bool stopping;
   {
