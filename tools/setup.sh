@@ -7,6 +7,7 @@ TEST_PACKAGES=(libgtest-dev libssl-dev openssl ca-certificates pkgconf python3-h
   python3-cryptography-vectors gnutls-bin valgrind clang-format-14)
 TEST_PACKAGES+=(libwebkit2gtk-4.1-0 xvfb xdotool)  # For app windows.
 TEST_PACKAGES+=(python3-websockets zbar-tools)
+TEST_PACKAGES+=(microsocks tinyproxy-bin)  # Real proxies to tunnel through.
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
   libhttp-parser-dev)

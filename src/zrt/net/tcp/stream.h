@@ -82,6 +82,8 @@ struct znetstream final : zrt::net::WorkerObject {
   // May be pulled up. Outside the Read event, consume only through consume().
   znetbuf& input() { return input_; }
   size_t consume(size_t size);
+  // For whoever has just set the events inside another: gives what is buffered to the new Read.
+  void deliverInput();
 
   // A driver's sends are not held to WriteLimit, though their bytes count as queued.
   //

@@ -36,9 +36,7 @@ void znetstream::receive() {
     if (readsInBulk_) adaptReadSize(outcome.bytes);
     received_ += outcome.bytes;
     receives_ += 1;
-    buffered_ = input_.Size;
-    if (events_.Read) events_.Read(this, &input_, data_);
-    buffered_ = input_.Size;
+    deliverInput();
   } else if (outcome.result == ZNET_RESULT_CLOSED) {
     readEnded_ = true;
     if (events_.End) events_.End(this, data_);
@@ -46,6 +44,12 @@ void znetstream::receive() {
     failWith(kNetErrors.failSystem(ZNET_ERROR_STREAM_READ, "receive-stream", outcome.systemCode,
                                    "TCP receive failed"));
   }
+}
+
+void znetstream::deliverInput() {
+  buffered_ = input_.Size;
+  if (events_.Read && input_.Size && !requested(kClose)) events_.Read(this, &input_, data_);
+  buffered_ = input_.Size;
 }
 
 void znetstream::adaptReadSize(size_t received) {
