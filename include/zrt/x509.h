@@ -3,6 +3,7 @@
 #define ZRT_X509_H
 
 #include "zrt/x509_cert.h"
+#include "zrt/x509_crl.h"
 #include "zrt/x509_extension.h"
 #include "zrt/x509_name.h"
 #include "zrt/x509_path.h"

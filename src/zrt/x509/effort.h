@@ -3,7 +3,7 @@
 // A peer chooses the certificates, and with them every factor of the work: paths times certificates
 // times names times constraints times their lengths. Limits on each factor would have to be too low
 // for real chains before their product was harmless. So whatever is repeated first pays here, in
-// units of at most ten nanoseconds: about a byte parsed. A real chain spends a few hundredths.
+// units of at most ten nanoseconds: about a byte parsed. A real chain spends about 1%.
 #pragma once
 
 #include "zrt/x509/operation.h"

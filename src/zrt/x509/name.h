@@ -2,7 +2,7 @@
 #pragma once
 
 #include "zrt/x509/effort.h"
-#include "zrt/x509_name.h"
+#include "zrt/x509_extension.h"
 
 namespace zrt::x509 {
 
@@ -17,13 +17,18 @@ class Name {
   [[nodiscard]] zx509result equals(zbytesview other) { return compare(other, false); }
   [[nodiscard]] zx509result isWithin(zbytesview base) { return compare(base, true); }
 
+  // As `equals`, for picking one name from many: its "no" is quicker, and may be of a malformed
+  // one.
+  [[nodiscard]] zx509result sift(zbytesview other);
+
  private:
   zx509result compare(zbytesview der, bool prefixSuffices);
-  zx509result matchRdns(const Name& other, bool prefixSuffices) const;
+  zx509result matchRdns(zbytesview others, bool prefixSuffices) const;
   bool checkStrings();
 
   Effort& effort_;
   zbytesview rdns_{};
+  size_t rdnCount_ = 0;
   bool stringsChecked_ = false;
 };
 
@@ -34,6 +39,13 @@ class Name {
 
 // Whether one of the list is a distinguished name equal to `name`.
 [[nodiscard]] zx509result hasDirectoryName(zx509gencursor list, zbytesview name, Effort& effort);
+
+// Whether an identifier that has an issuer and a serial number means this certificate.
+[[nodiscard]] inline zx509result namesCertificate(const zx509authoritykeyid& id,
+                                                  const zx509cert& cert, Effort& effort) {
+  if (!sameBytes(id.Serial, cert.Serial)) return X509_DONE;
+  return hasDirectoryName(id.Issuer, cert.Issuer, effort);
+}
 
 // In a constraint, an address is followed by a mask.
 enum class NameForm { kPlain, kConstraint };

@@ -69,17 +69,17 @@ bool countEqual(const Der& rdn, const Attribute& wanted, Effort& effort, size_t&
   return true;
 }
 
-size_t sizeOf(const Der& rdn) {
-  DerReader attributes(rdn);
+size_t sizeOf(zbytesview list) {
+  DerReader values(list);
   size_t count = 0;
-  for (Der attribute; attributes.next(attribute);) count++;
+  for (Der value; values.next(value);) count++;
   return count;
 }
 
 // Two sets of one size are equal if each member of the one is as frequent in the other.
 zx509result rdnsEqual(const Der& left, const Der& right, Effort& effort) {
-  size_t size = sizeOf(left);
-  if (size != sizeOf(right)) return X509_DONE;
+  size_t size = sizeOf(left.Value);
+  if (size != sizeOf(right.Value)) return X509_DONE;
   DerReader attributes(left);
   for (Attribute attribute; nextAttribute(attributes, attribute);) {
     size_t here = 1, there;
@@ -96,6 +96,7 @@ bool Name::open(zbytesview der) {
   zx509namecursor cursor;
   if (!zrtX509NameInit(der, &cursor)) return false;
   rdns_ = {cursor.Rdns.Data, cursor.Rdns.Size};
+  rdnCount_ = sizeOf(rdns_);
   return effort_.spend(2 * der.Size);
 }
 
@@ -103,12 +104,20 @@ zx509result Name::compare(zbytesview der, bool prefixSuffices) {
   Name other(effort_);
   if (!other.open(der)) return X509_ERROR;
   if (sameBytes(rdns_, other.rdns_)) return valueOrError(checkStrings());
-  zx509result result = matchRdns(other, prefixSuffices);
+  zx509result result = matchRdns(other.rdns_, prefixSuffices);
   return result != X509_DONE || (checkStrings() && other.checkStrings()) ? result : X509_ERROR;
 }
 
-zx509result Name::matchRdns(const Name& other, bool prefixSuffices) const {
-  DerReader ours(rdns_), theirs(other.rdns_);
+zx509result Name::sift(zbytesview der) {
+  if (!checkStrings() || !effort_.spend(16)) return X509_ERROR;
+  Der other;
+  if (!DerReader(der).next(other) || sizeOf(other.Value) != rdnCount_) return X509_DONE;
+  zx509result result = matchRdns(other.Value, false);
+  return result == X509_VALUE ? equals(der) : result;
+}
+
+zx509result Name::matchRdns(zbytesview others, bool prefixSuffices) const {
+  DerReader ours(rdns_), theirs(others);
   for (Der our, their; theirs.next(their);) {
     if (!ours.next(our)) return X509_DONE;
     if (!effort_.spend(our.Raw.Size)) return X509_ERROR;

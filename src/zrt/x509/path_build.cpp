@@ -23,9 +23,7 @@ zx509result matchKeyIds(const zx509cert& cert, const zx509cert& issuer, Effort& 
     if (zrtX509SubjectKeyId(&issuer, &keyId) == X509_ERROR) return X509_ERROR;
     if (!sameBytes(keyId, wanted.KeyId)) return X509_DONE;
   }
-  if (!wanted.HasIssuer) return X509_VALUE;
-  if (!sameBytes(wanted.Serial, issuer.Serial)) return X509_DONE;
-  return hasDirectoryName(wanted.Issuer, issuer.Issuer, effort);
+  return wanted.HasIssuer ? namesCertificate(wanted, issuer, effort) : X509_VALUE;
 }
 
 zx509result matchIssuer(const zx509cert& cert, const zx509cert& issuer, Effort& effort) {
@@ -75,7 +73,7 @@ class PathSearch {
     if (!holds(valueOrError(issuer.open(path().back()->Issuer)))) return nullptr;
     for (const zx509anchor& anchor : std::span(source_.Anchors, source_.AnchorCount)) {
       if (!mayGoOn()) break;
-      if (!holds(issuer.equals(anchor.Name))) continue;
+      if (!holds(issuer.sift(anchor.Name))) continue;
       validations_++;
       if (holds(valueOrError(validatePath(path(), anchor, config_, effort_)))) return &anchor;
     }
