@@ -75,6 +75,25 @@ TEST_F(SessionTest, ReadingStopsAtTheBudgetAndAtAFullPlainQueue) {
   EXPECT_EQ(zrtTlsSessionFeed(session.get(), tooMuch.data(), tooMuch.size()), ZTLS_AGAIN);
 }
 
+TEST_F(SessionTest, InputThatIsHandedOverIsReleasedOnceAndRefusedInputNever) {
+  SessionPtr session = readyServer();
+  const std::string record = dataRecords(*session, 1, "in three parts");
+  int released = 0;
+  auto release = [](ptr count, cbytes, size_t) { ++*static_cast<int*>(count); };
+  void* taken = std::memcpy(zrtMalloc(3), record.data(), 3);
+  Queue chain(nullptr);
+  ASSERT_TRUE(chain.append(spanOf(record).subspan(10)));
+
+  EXPECT_EQ(zrtTlsSessionFeedTake(session.get(), taken, 3), ZTLS_OK);
+  EXPECT_EQ(zrtTlsSessionFeedRef(session.get(), &record[3], limits_.FeedLimit, release, &released),
+            ZTLS_AGAIN);
+  EXPECT_EQ(zrtTlsSessionFeedRef(session.get(), &record[3], 7, release, &released), ZTLS_OK);
+  EXPECT_EQ(zrtTlsSessionFeedBuffer(session.get(), &chain), ZTLS_OK);
+  EXPECT_EQ(zrtTlsServerDrive(session.get()), ZTLS_OK);
+  EXPECT_EQ(takePlain(*session), "in three parts");
+  EXPECT_TRUE(released == 1 && chain.empty());
+}
+
 TEST_F(SessionTest, TheEndOfTheHandshakeIsSeenBeforeAnyData) {
   SessionPtr session = newServer();
   Insider::send(*session, ZTLS_RECORD_HANDSHAKE, Hello().message());

@@ -136,6 +136,9 @@ class Client {
     hello_ = number(1)
                  ? hello_.forRetry()
                  : hello_.with(ZTLS_EXTENSION_KEY_SHARE, prefixed(2, keyShare(ZTLS_GROUP_X25519)));
+    if (number(1)) {
+      hello_ = hello_.withName(text()).with(ZTLS_EXTENSION_ALPN, prefixed(2, prefixed(1, text())));
+    }
     while (number(1)) {
       const int type = number(63);
       hello_ = number(3) ? hello_.with(type, text()) : hello_.without(type);
