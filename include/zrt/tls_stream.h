@@ -10,6 +10,7 @@
 #define ZRT_TLS_STREAM_H
 
 #include "zrt/tcp.h"
+#include "zrt/tls_client.h"
 #include "zrt/tls_server.h"
 
 typedef struct ztlsstream ztlsstream;
@@ -71,10 +72,21 @@ typedef struct ztlsstreamevents {
 /* Fills in the defaults named above. */
 ZRT_API void zrtTlsStreamConfigInit(ztlsstreamconfig* pConfig);
 
+/* Starts to connect, as zrtNetStreamConnect does, and then shakes hands as a client. Open or Close
+ * tells how it went. For a host name there is zrt/tls_dial.h. */
+ZRT_API ztlsstream* zrtTlsStreamConnect(znetengine* pEngine, const znetaddr* pRemote,
+                                        uint64 iAffinity, const znetstreamconfig* pTransport,
+                                        const ztlsclientconfig* pTls,
+                                        const ztlsstreamconfig* pConfig,
+                                        const ztlsstreamevents* pEvents, ptr pData);
 /* Worker only. Runs a session, of either role and not yet driven, on an open TCP stream. Success
  * takes over the session, a reference to the TCP stream, and its events and data; a failure changes
  * nothing. Input that the TCP stream has buffered goes to the session. */
 ZRT_API bool zrtTlsStreamAttach(znetstream* pTransport, ztlssession* pSession,
+                                const ztlsstreamconfig* pConfig, const ztlsstreamevents* pEvents,
+                                ptr pData, ztlsstream** ppStream);
+/* The same with a new client session. */
+ZRT_API bool zrtTlsStreamClient(znetstream* pTransport, const ztlsclientconfig* pTls,
                                 const ztlsstreamconfig* pConfig, const ztlsstreamevents* pEvents,
                                 ptr pData, ztlsstream** ppStream);
 /* The same with a new server session, inside a TCP listener's Accept, which must return this

@@ -32,6 +32,7 @@ OptionName nameOf(SocketOption option, znetfamily family) {
     case kReuseAddress:        return {SOL_SOCKET, SO_REUSEADDR};
     case kReusePort:           return {SOL_SOCKET, SO_REUSEPORT};
     case kNoDelay:             return {IPPROTO_TCP, TCP_NODELAY};
+    case kAcknowledgeNow:      return {IPPROTO_TCP, TCP_QUICKACK};
     case kKeepAlive:           return {SOL_SOCKET, SO_KEEPALIVE};
     case kBroadcast:           return {SOL_SOCKET, SO_BROADCAST};
     case kIPv6Only:            return {IPPROTO_IPV6, IPV6_V6ONLY};

@@ -31,6 +31,7 @@ enum class SocketOption {
   kReuseAddress,
   kReusePort,
   kNoDelay,
+  kAcknowledgeNow,  // What has arrived, instead of waiting for data to carry that.
   kKeepAlive,
   kBroadcast,
   kIPv6Only,

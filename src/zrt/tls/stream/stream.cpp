@@ -168,4 +168,10 @@ void ztlsstream::open() {
   state_ = ZTLS_STREAM_OPEN;
   if (sponsor && !sponsor->adopt(this)) return abort();
   if (events_.Open) events_.Open(this, data_);
+  // The peer had the last word and we have nothing to say. If it uses Nagle's algorithm, its first
+  // data waits for our acknowledgement, which the kernel would hold back for 40 ms.
+  bool quiet = hasRoom() && !drainOwed_ && session().feedQueue().empty();
+  if (net::Socket* socket = transport_->socket(); socket && quiet) {
+    socket->setOption(platform::SocketOption::kAcknowledgeNow, 1);
+  }
 }

@@ -54,6 +54,28 @@ void zrtTlsStreamConfigInit(ztlsstreamconfig* config) {
              .AsyncBatch = 64};
 }
 
+ztlsstream* zrtTlsStreamConnect(znetengine* engine, const znetaddr* remote, uint64 affinity,
+                                const znetstreamconfig* given, const ztlsclientconfig* tls,
+                                const ztlsstreamconfig* config, const ztlsstreamevents* events,
+                                ptr data) {
+  if (!engine || !remote) {
+    return Operation{"connect-tls-stream"}.failArgument(
+        "TLS stream engine or remote address is null");
+  }
+  znetstreamconfig limits;
+  given ? void(limits = *given) : zrtNetStreamConfigInit(&limits);
+  if (!net::checkStreamConfig(limits)) return nullptr;
+  StreamSetup setup(config, events, data);
+  SessionPtr session(Session::of(zrtTlsClientCreate(tls, nullptr)));
+  if (!session || !checkStreamLimits(limits, *session, setup.config)) return nullptr;
+
+  znetstream* transport = znetstream::prepare(engine, remote, affinity, &limits);
+  if (!transport) return nullptr;
+  ztlsstream* stream = ztlsstream::attach(transport, session, setup);
+  stream ? transport->schedule() : net::StreamPtr(transport)->request(znetstream::kAbort);
+  return stream;
+}
+
 bool zrtTlsStreamAttach(znetstream* transport, ztlssession* given, const ztlsstreamconfig* config,
                         const ztlsstreamevents* events, ptr data, ztlsstream** stream) {
   constexpr Operation kAttach{"attach-tls-stream"};
@@ -71,6 +93,18 @@ bool zrtTlsStreamAttach(znetstream* transport, ztlssession* given, const ztlsstr
   *stream = ztlsstream::attach(transport, session, {config, events, data});
   session.release();  // After a failure it is still the caller's.
   return *stream;
+}
+
+bool zrtTlsStreamClient(znetstream* transport, const ztlsclientconfig* tls,
+                        const ztlsstreamconfig* config, const ztlsstreamevents* events, ptr data,
+                        ztlsstream** stream) {
+  if (stream) *stream = nullptr;
+  if (!transport || !stream) {
+    return Operation{"start-tls-client"}.failArgument("TLS client transport or output is null");
+  }
+  SessionPtr session(Session::of(zrtTlsClientCreate(tls, nullptr)));
+  return session && zrtTlsStreamAttach(transport, session.get(), config, events, data, stream) &&
+         session.release();
 }
 
 bool zrtTlsStreamAccept(znetstream* transport, const ztlsserverconfig* tls,

@@ -14,12 +14,6 @@ class TlsFutures : public StreamTest {
   FuturePtr receive(size_t most = 0) {
     return FuturePtr(zrtTlsStreamRecvAsync(stream.get(), most));
   }
-
-  static std::string valueOf(const FuturePtr& future) {
-    if (endOf(future.get()) != ZFUTURE_RESOLVED) return "";
-    return std::string(
-        asText(zrtNetBytesView(static_cast<znetbytes*>(zrtFutureValue(future.get())))));
-  }
 };
 
 TEST_F(TlsFutures, SendsKeepTheirOrderAndTheirLimitsAndComeBeforeAClose) {
@@ -62,9 +56,9 @@ TEST_F(TlsFutures, PlaintextOutlastsTheConnectionAndHoldsNothingOfTheWorker) {
   EXPECT_EQ(log.until("close"), "open end close:0");
   EXPECT_EQ(engine.pool().LiveBlocks, 0);
   EXPECT_EQ(endOf(ended.get()), ZFUTURE_RESOLVED);
-  EXPECT_EQ(valueOf(first), "one ");
-  EXPECT_EQ(valueOf(receive(4)), "two ");
-  EXPECT_EQ(valueOf(receive()), "three");
+  EXPECT_EQ(textOf(first), "one ");
+  EXPECT_EQ(textOf(receive(4)), "two ");
+  EXPECT_EQ(textOf(receive()), "three");
   EXPECT_EQ(endOf(receive().get()), ZFUTURE_CLOSED);
 }
 
@@ -91,7 +85,7 @@ TEST_F(TlsFutures, ACancelledReceiveTakesNoBytes) {
                   FuturePtr future = receive(700);
                   zrtSleepUs(round % 30);
                   zrtFutureCancel(future.get());
-                  received += valueOf(future);
+                  received += textOf(future);
                 }
               }});
   EXPECT_TRUE(received == sent);

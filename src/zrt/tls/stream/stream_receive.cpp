@@ -1,9 +1,18 @@
 // A stream's input. Records are opened only while somebody wants their plaintext, and the TCP
 // stream is paused for as long as nobody does, so a slow owner slows the peer down.
+#include "zrt/tls/client/client.h"
 #include "zrt/tls/stream/stream.h"
 
 using namespace zrt;
 using namespace zrt::tls;
+
+namespace {
+
+uint64 ticketsQueued(const Session& session) {
+  return session.role() == ZTLS_CLIENT ? static_cast<const Client&>(session).ticketsQueued() : 0;
+}
+
+}  // namespace
 
 bool ztlsstream::wantsInput() const {
   // A close_notify would end the output too, in the middle of the backlog.
@@ -43,6 +52,7 @@ void ztlsstream::feed() {
 void ztlsstream::drive() {
   bool moreArrived = transport_->input().Size != 0;
   if (session().feedQueue().empty() && !session().hasInput() && !inputEnded_) return;
+  uint64 tickets = ticketsQueued(session());
   ztlsresult result = failed() ? ZTLS_ERROR : session().drive();
   // The end of the input must not overtake the records before it.
   if (result == ZTLS_AGAIN && inputEnded_ && !moreArrived && !session().hasInput()) {
@@ -54,6 +64,7 @@ void ztlsstream::drive() {
     changed_ |= moreArrived || inputEnded_ || session().hasInput();
   }
   if (!opened_ && session().state() == ZTLS_STATE_READY) open();
+  if (events_.Ticket && ticketsQueued(session()) != tickets) events_.Ticket(this, data_);
 }
 
 void ztlsstream::deliverInput() {

@@ -93,6 +93,13 @@ inline std::string readAll(ztlsstream* stream) {
   return data;
 }
 
+// What a receive brings, or nothing if it ends otherwise.
+inline std::string textOf(const FuturePtr& future) {
+  if (endOf(future.get()) != ZFUTURE_RESOLVED) return "";
+  auto* received = static_cast<znetbytes*>(zrtFutureValue(future.get()));
+  return std::string(asText(zrtNetBytesView(received)));
+}
+
 inline std::string errorOf(const StreamPtr& stream) {
   const zerror* error = zrtTlsStreamError(stream.get());
   return error ? zrtErrorMessage(error) : "";
