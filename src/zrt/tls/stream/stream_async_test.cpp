@@ -1,4 +1,4 @@
-#include "zrt/tls/stream/stream_testing.h"
+#include "zrt/tls/stream/peer_testing.h"
 
 namespace zrt::tls {
 namespace {

@@ -1,7 +1,7 @@
 #include <fcntl.h>
 
 #include "zrt/http1_tls.h"
-#include "zrt/tls/stream/stream_testing.h"
+#include "zrt/tls/stream/peer_testing.h"
 
 namespace zrt::tls {
 namespace {
