@@ -1,136 +1,96 @@
-"""Corvane beside nginx: the same files, the same number of workers, wrk on the same machine.
+"""Corvane beside nginx, over HTTP and over HTTPS.
 
-    bench/run serve [ROUNDS [SECONDS]]
+    bench/run serve [http|https] [ROUNDS [SECONDS]]
 
-The servers take turns, and each figure is the median of the rounds. With several workers wrk is the
-limit, so the processor time that a request costs the server says more there than the rate."""
-import json
+The servers take turns, and each figure is the median of the rounds. With several workers, and with
+handshakes, wrk is the limit, so the processor time that a request costs the server says more there
+than the rate."""
 import os
 import re
+import resource
 import socket
+import ssl
 import subprocess
 import sys
-import tempfile
 import time
-from contextlib import contextmanager
 from pathlib import Path
 from statistics import median
 
-ROUNDS, SECONDS = [int(word) for word in sys.argv[1:]] + [5, 3][len(sys.argv) - 1 :]
-CASES = {"1 KB file": "/small.html", "100 KB file": "/large.html", "script": "/hello"}
-PROCESSORS = sorted(os.sched_getaffinity(0))
+from serving import corvane, family, measure, nginx, running, site_folder
 
-SCRIPT = r"""
-#include <cvnbase.h>
-CVN_RequestResult RequestProc(CVN_HttpReq* request) {
-  static const char answer[] =
-      "HTTP/1.1 200 OK\r\nContent-Length: 5\r\nContent-Type: text/plain\r\n\r\nhello";
-  if (!zrtStrEqual(request->head->Target, (zstrview){"/hello", 6})) return CVN_FALLBACK;
-  zrtNetStreamSend(request->tcp, answer, sizeof answer - 1);
-  return CVN_OK;
+SCHEMES = [word for word in sys.argv[1:] if not word.isdigit()] or ["http", "https"]
+NUMBERS = [int(word) for word in sys.argv[1:] if word.isdigit()]
+ROUNDS, SECONDS = NUMBERS + [5, 3][len(NUMBERS) :]
+
+FILES = {"small": 1024, "large": 100 * 1024, "huge": 1024 * 1024}
+KEYS = {"p256": ["ec", "-pkeyopt", "ec_paramgen_curve:P-256"], "rsa": ["rsa:2048"]}
+FRESH = ["-H", "Connection: close"]
+# For each key, or None for plain HTTP: the name, the target and wrk's options.
+CASES = {
+    None: [("1 KB file", "small", []), ("100 KB file", "large", []), ("script", "hello", [])],
+    "p256": [
+        ("TLS 1 KB file", "small", []),
+        ("TLS 1 MB file", "huge", []),
+        ("TLS script", "hello", []),
+        ("P-256 handshake", "hello", FRESH),
+    ],
+    "rsa": [("RSA handshake", "hello", FRESH)],
 }
-"""
-
-# Debian's defaults for speed, without the access log, which Corvane doesn't keep either.
-NGINX = """
-daemon off; worker_processes {workers}; pid nginx.pid; error_log stderr;
-events {{ worker_connections 1024; }}
-http {{
-  access_log off; sendfile on; tcp_nopush on; keepalive_requests 1000000000;
-  client_body_temp_path temp; proxy_temp_path temp; fastcgi_temp_path temp;
-  uwsgi_temp_path temp; scgi_temp_path temp;
-  server {{
-    listen 127.0.0.1:{port} reuseport; root www;
-    location = /hello {{ return 200 hello; }}
-  }}
-}}
-"""
 
 
-def corvane(folder, workers, port):
-    service = {
-        "class": "http",
-        "name": "bench",
-        "ip": "127.0.0.1",
-        "port": port,
-        "path": "www",
-        "devfile": "site.c",
-    }
-    (folder / "site.c").write_text(SCRIPT)
-    (folder / "cvn.json").write_text(
-        json.dumps({"engine": {"workers": workers}, "services": [service]})
-    )
-    return ["build/cvn", folder / "cvn.json"]
-
-
-def nginx(folder, workers, port):
-    (folder / "nginx.conf").write_text(NGINX.format(workers=workers, port=port))
-    return ["/usr/sbin/nginx", "-p", folder, "-c", "nginx.conf", "-e", "stderr"]
-
-
-def on_processors(processors):
-    return ["taskset", "-c", ",".join(map(str, processors or PROCESSORS))]
-
-
-@contextmanager
-def running(server, folder, workers):
-    with socket.create_server(("127.0.0.1", 0)) as free:
-        port = free.getsockname()[1]
-    command = on_processors(PROCESSORS[:workers]) + server(folder, workers, port)
-    with subprocess.Popen(command, stdout=subprocess.DEVNULL) as process:
-        try:
-            time.sleep(0.5)
-            yield process.pid, port
-        finally:
-            process.terminate()
-
-
-def processor_seconds(pid):
-    children = Path(f"/proc/{pid}/task/{pid}/children").read_text().split()
-    fields = Path(f"/proc/{pid}/stat").read_text().rpartition(")")[2].split()
-    own = (int(fields[11]) + int(fields[12])) / os.sysconf("SC_CLK_TCK")
-    return own + sum(map(processor_seconds, children))
-
-
-def measure(pid, port, target, workers):
-    """Requests a second, and microseconds of the server's processor time for each."""
-    before = processor_seconds(pid)
-    report = subprocess.run(
-        on_processors(PROCESSORS[max(workers, 2) :])
-        + ["wrk", "-t4", "-c64", f"-d{SECONDS}s", f"http://127.0.0.1:{port}{target}"],
-        check=True,
-        capture_output=True,
-        text=True,
-    ).stdout
-    assert "Non-2xx" not in report and "Socket errors" not in report, report
-    requests = int(re.search(r"(\d+) requests in", report)[1])
-    rate = float(re.search(r"Requests/sec:\s*(\S+)", report)[1])
-    return rate, (processor_seconds(pid) - before) * 1e6 / requests
-
-
-def compare(folder, workers):
-    with running(corvane, folder, workers) as ours, running(nginx, folder, workers) as theirs:
-        for name, target in CASES.items():
+def compare(folder, workers, key):
+    with running(corvane, folder, workers, key=key) as ours, \
+         running(nginx, folder, workers, key=key) as theirs:
+        for name, target, options in CASES[key]:
+            address = f"{'https' if key else 'http'}://127.0.0.1:{{}}/{target}"
             rounds = [
-                measure(*ours, target, workers) + measure(*theirs, target, workers)
+                measure(ours, address, SECONDS, workers, options)
+                + measure(theirs, address, SECONDS, workers, options)
                 for _ in range(ROUNDS)
             ]
-            rate, cost, peer_rate, peer_cost = map(median, zip(*rounds))
+            assert not any(each[2] or each[5] for each in rounds), f"requests failed: {rounds}"
+            rate, cost, _, peer_rate, peer_cost, _ = map(median, zip(*rounds))
             print(
-                f"{workers:7} {name:12} {rate:9.0f} {peer_rate:9.0f} {rate / peer_rate:6.2f}"
+                f"{workers:7} {name:16} {rate:9.0f} {peer_rate:9.0f} {rate / peer_rate:6.2f}"
                 f" {cost:9.2f} {peer_cost:9.2f} {peer_cost / cost:6.2f}",
                 flush=True,
             )
 
 
-with tempfile.TemporaryDirectory() as name:
-    site = Path(name)
-    site.chmod(0o755)  # Started as root, nginx serves as nobody.
-    (site / "www").mkdir()
-    (site / "www/small.html").write_bytes(os.urandom(1024))
-    (site / "www/large.html").write_bytes(os.urandom(100 * 1024))
+def idle_megabytes(kind, folder, count=10_000):
+    """What a server takes with so many HTTPS connections that have each had one answer."""
+    resource.setrlimit(resource.RLIMIT_NOFILE, (2 * count, 2 * count))
+    context = ssl.create_default_context(cafile=folder / "p256.crt")
+    context.check_hostname = False
+    with running(kind, folder, 1, key="p256") as server:
+        clients = []
+        for _ in range(count):
+            plain = socket.create_connection(("127.0.0.1", server.port))
+            clients.append(context.wrap_socket(plain))
+            clients[-1].sendall(b"GET /hello HTTP/1.1\r\nHost: bench\r\n\r\n")
+            clients[-1].recv(1000)
+        usage = "".join(Path(f"/proc/{pid}/smaps_rollup").read_text() for pid in family(server.pid))
+        for client in clients:
+            client.close()
+        return sum(map(int, re.findall(r"^Pss: +(\d+)", usage, re.M))) / 1024
+
+
+with site_folder() as site:
+    for name, size in FILES.items():
+        (site / "www" / name).write_bytes(os.urandom(size))
+    for name, kind in KEYS.items():
+        subprocess.run(
+            ["openssl", "req", "-x509", "-nodes", "-subj", "/CN=bench", "-newkey", *kind,
+             "-keyout", f"{name}.key", "-out", f"{name}.crt"],
+            cwd=site, check=True, capture_output=True,
+        )
     time.sleep(2)  # Files that have only just changed are checked more closely.
-    print(f"{'':21}{'requests a second':^26} {'processor microseconds':^26}")
-    print(f"workers {'':12}" + f" {'Corvane':>9} {'nginx':>9} {'ratio':>6}" * 2)
+    print(f"{'':25}{'requests a second':^26} {'processor microseconds':^26}")
+    print(f"workers {'':16}" + f" {'Corvane':>9} {'nginx':>9} {'ratio':>6}" * 2)
     for count in (1, 4):
-        compare(site, count)
+        for key in CASES:
+            if ("https" if key else "http") in SCHEMES:
+                compare(site, count, key)
+    if "https" in SCHEMES:
+        ours, theirs = idle_megabytes(corvane, site), idle_megabytes(nginx, site)
+        print(f"10,000 idle HTTPS connections: {ours:.0f} MB, nginx {theirs:.0f} MB")

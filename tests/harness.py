@@ -39,13 +39,16 @@ def post(target, body):
 
 
 class Client:
-    def __init__(self, port, receive_buffer=None):
+    def __init__(self, port, receive_buffer=None, secure=None):
+        """`secure` turns the connected socket into one that speaks TLS."""
         self.socket = socket.socket()
         self.socket.settimeout(PATIENCE)
         self.socket.setsockopt(socket.IPPROTO_TCP, socket.TCP_NODELAY, 1)
         if receive_buffer:
             self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_RCVBUF, receive_buffer)
         self.socket.connect(("127.0.0.1", port))
+        if secure:
+            self.socket = secure(self.socket)
         self.input = self.socket.makefile("rb")
 
     def __del__(self):

@@ -31,8 +31,27 @@ void ServiceUnit(CVN_HostInfo* host) { printf("> unit %s %d\n", host->Server->Na
 
 static void release(ptr context, cbytes data, size_t size) {}
 
+static void sendOn(CVN_StreamConn* connection, const void* data, size_t size) {
+  size_t taken;
+  if (connection->tcp) zrtNetStreamSend(connection->tcp, data, size);
+  if (connection->tls) zrtTlsStreamSend(connection->tls, data, size, &taken);
+}
+
 static void send(CVN_HttpReq* request, const void* data, size_t size) {
-  if (request->tcp) zrtNetStreamSend(request->tcp, data, size);
+  CVN_StreamConn connection = {request->tcp, request->tls};
+  sendOn(&connection, data, size);
+}
+
+/* Of the body, which is in the receive buffer. */
+static unsigned checksum(CVN_HttpReq* request) {
+  const znetbuf* input =
+      request->tcp ? zrtNetStreamBuffer(request->tcp) : zrtTlsStreamBuffer(request->tls);
+  uint8 piece[4096];
+  unsigned sum = 0;
+  for (size_t at = 0, size; (size = zrtNetBufPeek(input, at, piece, sizeof piece)); at += size) {
+    for (size_t i = 0; i < size; ++i) sum += piece[i];
+  }
+  return sum;
 }
 
 static CVN_RequestResult say(CVN_HttpReq* request, const char* format, ...) {
@@ -65,6 +84,17 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
     return say(request, "%d|%s|%llu|%s", result.State, result.Target,
                (unsigned long long)result.Revision, result.Message);
   }
+  if (!strcmp(target, "/sum")) return say(request, "%u", checksum(request));
+  if (!strcmp(target, "/blocks")) {
+    zmemdebugsnapshot heap;
+    zrtMemDebugSnapshot(&heap);
+    return say(request, "%zu", heap.LiveCount);
+  }
+  if (!strcmp(target, "/refresh")) {
+    char message[256] = "untouched";
+    bool refreshed = cvnTlsRefresh(name, message, sizeof message);
+    return say(request, "%d%s", refreshed, message);
+  }
   if (!strcmp(target, "/lease")) return say(request, "%p", cvnServerFind(name));
   if (!strcmp(target, "/release")) {
     CVN_ServerInfo* server = (CVN_ServerInfo*)strtoull(name, NULL, 16);
@@ -89,10 +119,6 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 
 /* As a "tcp" server it greets, and answers each line with its version in front. */
 
-static void sendOn(CVN_StreamConn* connection, const void* data, size_t size) {
-  if (connection->tcp) zrtNetStreamSend(connection->tcp, data, size);
-}
-
 void EventOpen(CVN_HostInfo* host, CVN_StreamConn* connection) {
   puts("> open");
   sendOn(connection, "hello\n", 6);
@@ -116,4 +142,10 @@ void EventDgram(CVN_HostInfo* host, znetudp* socket, const znetudpmessage* messa
   znetspan spans[] = {{(cbytes)&version, 1}, {message->Data, message->Size}};
   zrtNetUdpSendVecTo(socket, &message->Remote, spans, 2);
   if (message->Size == 5 && !memcmp(message->Data, "close", 5)) zrtNetUdpClose(socket);
+}
+
+/* As a "ws" server it says its version. */
+void WsText(CVN_HostInfo* host, zwsstream* ws, zstrview text) {
+  char version = '0' + VERSION;
+  zrtWsStreamText(ws, (zstrview){&version, 1});
 }

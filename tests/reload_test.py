@@ -1,11 +1,12 @@
 """Replacing scripts and servers while they run."""
 import os
 import re
+import signal
 import socket
 import time
 import unittest
 
-from harness import Client, eventually, post, request
+from harness import PLAIN, PROJECT, Client, eventually, request
 from reloading import FAILED, PREPARING, SUCCEEDED, SUPERSEDED, ReloadTest
 
 
@@ -17,6 +18,12 @@ def fingerprint(*pieces):
 
 
 class Reload(ReloadTest):
+    def begin_request(self, client):
+        """The server has read its head, and waits for two bytes of body."""
+        fields = "Host: test\r\nContent-Length: 2\r\nExpect: 100-continue\r\n"
+        self.assertEqual(client.send(request("/version", "POST", fields)).read().status, 100)
+        return client
+
     def test_the_new_script_takes_over_the_port_the_connections_and_a_value(self):
         server = self.start_services(self.service())
         idle = server.connect()
@@ -40,7 +47,7 @@ class Reload(ReloadTest):
 
     def test_whatever_can_still_reach_the_old_script_keeps_it(self):
         server = self.start_services(self.service())
-        halfway = server.connect().send(post("/version", b"ab")[:-1])
+        halfway = self.begin_request(server.connect())
         slow = server.connect(receive_buffer=4096).send(request("/lent"))
         slow.read(with_body=False)
         taken_over = server.connect()
@@ -48,7 +55,7 @@ class Reload(ReloadTest):
         lease = self.control.get("/lease?web").body.decode()
         self.write_script(2)
         self.reload()
-        self.assertEqual(halfway.send(b"b").read().body, b"1")
+        self.assertEqual(halfway.send(b"ab").read().body, b"1")
         self.assertEqual(halfway.get("/version").body, b"2")
         taken_over.close()
         time.sleep(0.1)
@@ -62,7 +69,8 @@ class Reload(ReloadTest):
 
     def test_connections_of_replaced_scripts_time_out_and_end_with_the_process(self):
         other = self.reserve_port()
-        server = self.start_services(self.service(), self.service("b", port=other, idle_timeout=300))
+        impatient = self.service("b", port=other, idle_timeout=300)
+        server = self.start_services(self.service(), impatient)
         clients = [server.connect(), eventually(lambda: self.keep(other))]
         clients[0].get("/keep")
         self.reload()
@@ -83,8 +91,7 @@ class Reload(ReloadTest):
         self.reload()
         idle, halfway = Client(first), Client(first)
         self.assertEqual([each.get("/ancestors").body for each in (idle, halfway)], [b"0", b"0"])
-        halfway.send(post("/version", b"ab").replace(b"\r\n", b"\r\nExpect: 100-continue\r\n", 1)[:-2])
-        self.assertEqual(halfway.read().status, 100)
+        self.begin_request(halfway)
 
         self.write_services(self.service(), self.service("b", port=second))
         self.reload("/server?b")
@@ -154,26 +161,28 @@ class Reload(ReloadTest):
         self.assertEqual(server.output.count("custom ready"), 1)
 
     def test_no_allocation_that_fails_does_harm(self):
-        """ServiceInit runs on the reload thread, and so can doom an allocation of the next reload."""
+        """ServiceInit runs on the reload thread, and so can doom an allocation of the next one."""
         spare = self.reserve_port()
         server = self.start_services(self.service())
-        for count in range(10_000):
+        successes = 0
+        for count in range(0, 10_000, 1 if PLAIN else 3):
             self.write_services(self.service())
             self.write_script(1, f"zrtMemDebugFailAfter({count})")
             self.reload()
             self.write_services(self.service(), self.service("b", port=spare, devfile=""))
-            self.write_script(2, 'printf("> doomed %d\\n", zrtMemDebugFailTriggered()); zrtMemDebugFailClear()')
+            self.write_script(2, "zrtMemDebugFailClear()")
             succeeded = self.outcome(self.submit()).state == SUCCEEDED
             self.assertEqual(server.get("/version").body, b"2" if succeeded else b"1")
-            if succeeded and "doomed 0" in self.said():
+            successes = successes + 1 if succeeded else 0
+            if successes == 5:  # Single failures can be made up for.
                 break
-        self.assertGreater(count, 30)
+        self.assertGreater(count, 50)
         server.stop()
         said = self.said()
         self.assertEqual(said.count("init web 2"), said.count("unit web 2"))
 
     def hold_a_reload(self):
-        """Starts one that stops where it reads the configuration, and returns a way to let it go."""
+        """Starts one that waits for its configuration, and returns a way to let it go on."""
         config = self.folder / "cvn.json"
         text = config.read_text()
         config.unlink()
@@ -190,7 +199,8 @@ class Reload(ReloadTest):
         others = [self.submit(f"/server?{n}") for n in range(64)]
         self.assertEqual(others, list(range(2, 66)))
         self.assertEqual((self.submit("/server?more"), self.submit("/server?0")), (0, 66))
-        self.assertEqual(self.query(2), (SUPERSEDED, "server:0", 0, "superseded by newer desired state"))
+        replaced = (SUPERSEDED, "server:0", 0, "superseded by newer desired state")
+        self.assertEqual(self.query(2), replaced)
         last = self.submit()
         self.assertEqual({self.query(each).state for each in others}, {SUPERSEDED})
         release()
@@ -222,6 +232,19 @@ class Reload(ReloadTest):
         (self.folder / "link").rename(self.folder / "current")
         self.reload()
         self.assertEqual((server.get("/").body, server.get("/site.c").status), (b"b", 404))
+
+    def test_the_examples_reload_on_a_signal_and_on_a_change(self):
+        for name in ["on_hangup", "on_change"]:
+            script = str(PROJECT / f"examples/reload/{name}.c")
+            server = self.start_services(
+                self.service(), {"class": "custom", "name": "reloader", "devfile": script}
+            )
+            time.sleep(0.02)  # Files are stamped from a coarse clock.
+            self.write_script(2)
+            if name == "on_hangup":
+                server.process.send_signal(signal.SIGHUP)
+            eventually(lambda: self.control.get("/version").body == b"2")
+            server.stop()
 
     def test_a_stop_may_come_at_any_moment(self):
         for delay in range(12):

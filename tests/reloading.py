@@ -1,6 +1,8 @@
 """What the tests of reloading share: versions of the script reload.c, and asking it for reloads."""
 import json
 import re
+import ssl
+import subprocess
 from collections import namedtuple
 
 from harness import PROJECT, ServerTest, eventually
@@ -11,7 +13,33 @@ SCRIPT = (PROJECT / "tests/reload.c").read_text()
 Result = namedtuple("Result", "state target revision message")
 
 
+def trusting(version=None):
+    """A client's context that takes any certificate."""
+    context = ssl.SSLContext(ssl.PROTOCOL_TLS_CLIENT)
+    context.check_hostname, context.verify_mode = False, ssl.CERT_NONE
+    context.maximum_version = version or ssl.TLSVersion.TLSv1_3
+    return context
+
+
+def secure(name=None, version=None):
+    """For Client: TLS with this server name."""
+    return lambda plain: trusting(version).wrap_socket(plain, server_hostname=name)
+
+
 class ReloadTest(ServerTest):
+    def openssl(self, command):
+        options = {"cwd": self.folder, "input": b"", "check": True, "capture_output": True}
+        return subprocess.run(["openssl", *command.split()], **options).stdout
+
+    def make_identity(self, name, kind="ec -pkeyopt ec_paramgen_curve:P-256"):
+        """Writes name.crt and name.key, and returns a host's settings for them."""
+        files = f"-keyout {name}.key -out {name}.crt"
+        self.openssl(f"req -x509 -nodes -subj /CN={name} -newkey {kind} {files}")
+        return {"tls_cert": f"{name}.crt", "tls_key": f"{name}.key"}
+
+    def with_tls(self, port, host=None):
+        return {"tls": True, "port_tls": port, "host_default": host or self.make_identity("own")}
+
     def write_script(self, version, on_init="", name="site.c"):
         """Replaces the script in one step."""
         text = f"#define VERSION {version}\n#define ON_INIT {on_init}\n{SCRIPT}"

@@ -34,7 +34,9 @@ static CVN_RequestResult reply(CVN_HttpReq* request, int status, zvalue* value) 
                           "Content-Length: %zu\r\n\r\n",
                           status, zrtHttpStatusText(status).Data, size);
   znetspan spans[] = {{(cbytes)head, headSize}, {(cbytes)json, size}};
-  zrtNetStreamSendVec(request->tcp, spans, 2);
+  size_t taken; /* all of it, up to 256 KiB */
+  if (request->tls) zrtTlsStreamSendVec(request->tls, spans, 2, &taken);
+  if (request->tcp) zrtNetStreamSendVec(request->tcp, spans, 2);
   zrtFree(json);
   zrtValueRelease(value);
   return CVN_OK;
@@ -50,7 +52,9 @@ static CVN_RequestResult refuse(CVN_HttpReq* request, int status, const char* wh
  */
 static zvalue* parseBody(CVN_HttpReq* request) {
   uint8 wire[8192];
-  zbytesview rest = {wire, zrtNetBufPeek(zrtNetStreamBuffer(request->tcp), 0, wire, sizeof wire)};
+  const znetbuf* input =
+      request->tls ? zrtTlsStreamBuffer(request->tls) : zrtNetStreamBuffer(request->tcp);
+  zbytesview rest = {wire, zrtNetBufPeek(input, 0, wire, sizeof wire)};
   zstrbuf text = {0};
   zbytesview data;
   size_t used;

@@ -10,16 +10,14 @@ namespace {
 
 using namespace zrt;
 
-ListenerSlot& slotOf(ptr data) { return *static_cast<ListenerSlot*>(data); }
-
 bool acceptPlain(znetlistener*, znetstream* stream, ptr slot) {
-  if (!slotOf(slot).deliver(Transport::overTcp(stream))) return false;
+  if (!ListenerSlot::of(slot).deliver(Transport::overTcp(stream))) return false;
   zrtNetStreamDestroy(stream);
   return true;
 }
 
 void receive(znetudp* socket, const znetudpmessage* message, ptr slot) {
-  if (Use use = slotOf(slot).use()) use->service()->receive(socket, message);
+  if (Use use = ListenerSlot::of(slot).use()) use->service()->receive(socket, message);
 }
 
 }  // namespace
@@ -29,7 +27,7 @@ SlotRef ListenerSlot::retain() {
   return SlotRef(this);
 }
 
-bool ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& address) {
+znetlistenconfig ListenerSlot::listenConfig(const CVN_ServerInfo& server, const znetaddr& address) {
   znetlistenconfig config;
   zrtNetListenConfigInit(&config);
   config.Address = address;
@@ -38,12 +36,16 @@ bool ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& address)
   if (server.Backlog) config.Backlog = server.Backlog;
   config.ReuseAddress = true;
   config.ExclusiveAddress = false;
+  return config;
+}
 
+bool ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& address) {
+  const znetlistenconfig config = listenConfig(server, address);
   const znetlistenerevents events = {
-      .Accept = acceptPlain, .Close = [](znetlistener*, ptr slot) { releaseSlot(&slotOf(slot)); }};
+      .Accept = acceptPlain, .Close = [](znetlistener*, ptr slot) { releaseSlot(&of(slot)); }};
+  SlotRef forListener = retain();
   listener_.reset(net::listenLater(server.Engine, &config, &events, nullptr, this));
-  if (listener_) references_.retain();
-  return listener_ != nullptr;
+  return listener_ && forListener.release();
 }
 
 bool ListenerSlot::bind(const CVN_ServerInfo& server, const znetaddr& address) {
@@ -52,7 +54,7 @@ bool ListenerSlot::bind(const CVN_ServerInfo& server, const znetaddr& address) {
   if (server.RecvLimit) config.ReceiveSize = server.RecvLimit;
   const znetudpevents events = {
       .Receive = receive,
-      .Close = [](znetudp*, znetresult, const zerror*, ptr slot) { releaseSlot(&slotOf(slot)); }};
+      .Close = [](znetudp*, znetresult, const zerror*, ptr slot) { releaseSlot(&of(slot)); }};
   SlotRef forSocket = retain();
   datagrams_.reset(zrtNetUdpBind(server.Engine, &address, 0, &config, &events, this));
   return datagrams_ && forSocket.release();
@@ -60,7 +62,8 @@ bool ListenerSlot::bind(const CVN_ServerInfo& server, const znetaddr& address) {
 
 bool ListenerSlot::intact() const {
   if (datagrams_) return zrtNetUdpState(datagrams_.get()) <= ZNET_UDP_OPEN;
-  return zrtNetListenerState(listener_.get()) == ZNET_LISTENER_OPEN;
+  return zrtNetListenerState(listener_.get()) == ZNET_LISTENER_OPEN &&
+         (!tlsListener_ || zrtTlsListenerState(tlsListener_.get()) == ZTLS_LISTENER_OPEN);
 }
 
 uint16 ListenerSlot::port() const {
@@ -72,6 +75,7 @@ uint16 ListenerSlot::port() const {
 void ListenerSlot::handTo(Generation* generation) {
   bool first = !generation_.exchange(generation) && generation;
   if (first && listener_) net::startAccepting(listener_.get());
+  if (first && tlsListener_) tls::startAccepting(tlsListener_.get());
 }
 
 Use ListenerSlot::use() {
@@ -97,6 +101,7 @@ void closeSlot(ListenerSlot* slot) {
     slot->handTo(nullptr);
   }
   if (slot->listener_) zrtNetListenerClose(slot->listener_.get());
+  if (slot->tlsListener_) zrtTlsListenerClose(slot->tlsListener_.get());
   if (slot->datagrams_) zrtNetUdpClose(slot->datagrams_.get());
   releaseSlot(slot);
 }

@@ -8,6 +8,8 @@
 
 #include "server/generation/holders.h"
 #include "server/listener/transport.h"
+#include "zrt/tls/identity.h"
+#include "zrt/tls/stream/listener.h"
 #include "zrt/udp.h"
 
 namespace cvn {
@@ -34,11 +36,14 @@ inline size_t receiveLimit(const CVN_ServerInfo& server) {
 class ListenerSlot {
  public:
   static SlotPtr create() { return SlotPtr(new (zrt::onHeap()) ListenerSlot); }
+  // From the data of a socket's callback.
+  static ListenerSlot& of(ptr data) { return *static_cast<ListenerSlot*>(data); }
   SlotRef retain();
 
   // Binds and listens with the server's settings, or sets the current error. Clients wait in the
   // backlog until the slot is first handed to a generation.
   [[nodiscard]] bool listen(const CVN_ServerInfo& server, const znetaddr& address);
+  [[nodiscard]] bool listenWithTls(const CVN_ServerInfo& server, const znetaddr& address);
   // The same for datagrams, which are dropped until then.
   [[nodiscard]] bool bind(const CVN_ServerInfo& server, const znetaddr& address);
 
@@ -63,9 +68,15 @@ class ListenerSlot {
   friend void closeSlot(ListenerSlot*);
   friend void releaseSlot(ListenerSlot*);
 
+  static znetlistenconfig listenConfig(const CVN_ServerInfo& server, const znetaddr& address);
+  bool chooseIdentity(std::string_view serverName, ztlsserverchoice& choice);
+
   zrt::Handle<znetlistener, zrtNetListenerDestroy> listener_;
+  zrt::tls::ListenerPtr tlsListener_;
   zrt::Handle<znetudp, zrtNetUdpDestroy> datagrams_;
   std::atomic<Generation*> generation_;
+  // Each worker's last. A session only borrows its choice at first, and a refresh may come between.
+  zrt::Vector<zrt::tls::IdentityPtr> chosen_;
   zrt::RefCount references_;  // The owner's, each socket's and each connection's.
 };
 

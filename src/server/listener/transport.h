@@ -28,8 +28,9 @@ class Transport {
     ~Receiver() = default;
   };
 
-  // Takes a reference of its own to the open stream.
+  // Each takes a reference of its own to the open stream.
   static zrt::Owned<Transport> overTcp(znetstream* stream);
+  static zrt::Owned<Transport> overTls(ztlsstream* stream);
   virtual ~Transport() = default;
 
   // Starts the events. Called once.

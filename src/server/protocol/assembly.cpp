@@ -83,10 +83,8 @@ class Assembly {
       return problem_.set("%s server '%s' tls addr parse failed", protocol, server_.Name);
     }
     if (!generation_.identities.load(server_, problem_)) return false;
-    if (generation_.identities.empty()) {
-      return problem_.set("%s server '%s' %s", protocol, server_.Name, driver_.withoutIdentity);
-    }
-    return problem_.set("server '%s' asks for tls, which this version does not have", server_.Name);
+    return !generation_.identities.empty() ||
+           problem_.set("%s server '%s' %s", protocol, server_.Name, driver_.withoutIdentity);
   }
 
   bool bind() {
@@ -95,6 +93,9 @@ class Assembly {
     bool datagrams = classOf(server_).transport == ServerClass::kDatagram;
     if (datagrams ? !slot->bind(server_, address_) : !slot->listen(server_, address_)) {
       return failToOpen(driver_.protocol, datagrams ? "bind" : "listen", server_.Port);
+    }
+    if (server_.TLS && !slot->listenWithTls(server_, tlsAddress_)) {
+      return failToOpen(driver_.secureProtocol, "listen", server_.PortTLS);
     }
     if (CVN_ClassIsHttp(server_.Class)) server_.PortBound = slot->port();
     if (server_.Port == 0) {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 
-#include "platform/socket.h"
 #include "server/generation/service.h"
 #include "server/generation/workers.h"
 
@@ -92,10 +91,8 @@ void Connection::setIdleTimeout(uint64 milliseconds) {
 // nothing more for seconds on end.
 bool Connection::madeProgress() {
   const znetstream& wire = transport_->wire();
-  uint64 received = wire.stats().ReceivedBytes, delivered = wire.sentBytes();
-  if (delivered != delivered_ && wire.socket()) {
-    delivered -= platform::undeliveredBytes(wire.socket()->descriptor.get());
-  }
+  uint64 received = wire.stats().ReceivedBytes;
+  uint64 delivered = wire.sentBytes() == delivered_ ? delivered_ : wire.deliveredBytes();
   bool moved = received != received_ || delivered != delivered_;
   received_ = received;
   delivered_ = delivered;

@@ -78,6 +78,9 @@ struct ztlsstream final : zrt::net::WorkerObject {
     return state_ == ZTLS_STREAM_OPEN && !requested(kClose) && !session_->closeReceived();
   }
 
+  // Whether a Drain event is still to come.
+  bool owesDrain() const { return drainOwed_; }
+
   // May be pulled up, but is consumed only through consume().
   znetbuf& input() const { return session().plainQueue(); }
   // Up to `size` bytes; returns how many.

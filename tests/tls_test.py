@@ -1,0 +1,170 @@
+"""The TLS endpoints of servers, and their certificates."""
+import os
+import socket
+import ssl
+import unittest
+
+from harness import Client, post, request
+from reloading import ReloadTest, secure, trusting
+
+VERSIONS = [ssl.TLSVersion.TLSv1_2, ssl.TLSVersion.TLSv1_3]
+
+
+class Tls(ReloadTest):
+    def start_tls(self, host=None, **settings):
+        self.tls_port = self.reserve_port()
+        return self.start_services(self.service(**self.with_tls(self.tls_port, host), **settings))
+
+    def connect(self, name=None, version=None, **options):
+        return Client(self.tls_port, secure=secure(name, version), **options)
+
+    def certificate(self, name):
+        return ssl.PEM_cert_to_DER_cert((self.folder / f"{name}.crt").read_text())
+
+    def presented(self, name=None):
+        client = self.connect(name)
+        return client.socket.getpeercert(binary_form=True)
+
+    def test_requests_and_files_of_any_size_arrive_whole(self):
+        files = {"small": os.urandom(1000), "big": os.urandom(8_000_000)}
+        for name, content in files.items():
+            self.write(f"www/{name}", content)
+        server = self.start_tls()
+        self.assertIn(
+            f"'web' http+https bound on 127.0.0.1:{self.port} and 127.0.0.1:{self.tls_port}\n",
+            server.output,
+        )
+        for version in VERSIONS:
+            client = self.connect(version=version, receive_buffer=8192)
+            for size in [20_000, 300_000, 1 << 20]:
+                body = os.urandom(size)
+                self.assertEqual(int(client.send(post("/sum", body)).read().body), sum(body))
+            closing = request("/big", fields="Host: test\r\nConnection: close\r\n")
+            client.send(request("/big") + request("/small") + request("/version") + closing)
+            bodies = [client.read().body for _ in range(4)]
+            self.assertTrue(bodies == [files["big"], files["small"], b"1", files["big"]])
+            self.assertEqual(client.rest(), b"")
+
+    def test_the_receive_limit_holds(self):
+        self.start_tls(recv_limit=1000, header_limit=1000)
+        chunked = request("/", "PUT", "Host: test\r\nTransfer-Encoding: chunked\r\n")
+        for wire, status in [
+            (post("/sum", bytes(1000)), 200),
+            (post("/sum", bytes(1001)), 413),
+            (chunked + b"1\r\nx\r\n" * 5000, 413),
+            (b"GET /" + b"x" * 20_000, 431),
+        ]:
+            self.assertEqual(self.connect().send(wire).read().status, status)
+
+    def test_each_host_presents_its_own_certificate(self):
+        rsa = self.make_identity("rsa", "rsa:2048")
+        p384 = self.make_identity("p384", "ec -pkeyopt ec_paramgen_curve:P-384")
+        self.openssl("rsa -traditional -in rsa.key -out rsa.key")
+        self.openssl("ec -in p384.key -out p384.key")
+        hosts = [
+            {"name": "off", "host": "off", "enabled": False, "tls_cert": "absent"},
+            {"name": "a", "host": "a.test", "path": "www", **rsa, "tls_ca": "p384.crt"},
+            {"name": "b", "host": "x.test; B.test", "path": "www", **p384},
+        ]
+        self.start_tls(host={"host": "plain.test"}, hosts=hosts)
+        for name, owner in [(None, "rsa"), ("plain.test", "rsa"), ("b.TEST", "p384")]:
+            self.assertEqual(self.presented(name), self.certificate(owner), name)
+        shown = self.openssl(f"s_client -showcerts -connect 127.0.0.1:{self.tls_port}")
+        self.assertEqual(shown.count(b"BEGIN CERTIFICATE"), 2)
+
+    def test_certificates_change_by_a_refresh_and_by_a_reload(self):
+        self.start_tls()
+        old = self.connect()
+        for change in [lambda: self.assertEqual(old.get("/refresh?web").body, b"1"), self.reload]:
+            before = self.certificate("own")
+            self.make_identity("own")
+            self.assertEqual(self.presented(), before)
+            change()
+            self.assertEqual(self.presented(), self.certificate("own"))
+        self.assertEqual(old.get("/ancestors").body, b"1")
+
+        self.write("own.key", "")
+        for name, message in [
+            ("web", b"0tls private key expects exactly one supported PEM block; found 0"),
+            ("who", b"0tls refresh: server 'who' not found"),
+            ("", b"0tls refresh: server name required"),
+        ]:
+            self.assertEqual(old.get(f"/refresh?{name}").body, message)
+        self.assertEqual(self.presented(), self.certificate("own"))
+
+    def test_a_handshake_that_straddles_a_reload_goes_to_the_new_script(self):
+        self.start_tls()
+        wire, incoming, outgoing = Client(self.tls_port), ssl.MemoryBIO(), ssl.MemoryBIO()
+        session = trusting().wrap_bio(incoming, outgoing)
+
+        def complete(step):
+            """What the step has to send in the end is held back."""
+            while True:
+                try:
+                    return step()
+                except ssl.SSLWantReadError:
+                    incoming.write(wire.send(outgoing.read()).input.read1() or self.fail("closed"))
+
+        complete(session.do_handshake)
+        self.write_script(2)
+        self.reload()
+        self.wait_until_finalized(1)
+        session.write(request("/version"))
+        self.assertTrue(complete(session.read).endswith(b"\r\n2"))
+
+    def test_silent_and_confused_clients_trouble_nobody(self):
+        server = self.start_tls(backlog=1000)
+        address = ("127.0.0.1", self.tls_port)
+        for _ in range(300):
+            self.enterContext(socket.create_connection(address))
+        for _ in range(20):
+            Client(self.tls_port).send(request("/")).rest()
+        self.assertEqual(self.connect().get("/version").body, b"1")
+        self.assertIn(server.stop().count("[cvn] tls handshake failed: "), range(8, 20))
+
+    def test_a_tcp_script_serves_both_endpoints(self):
+        self.tls_port = self.reserve_port()
+        raw = self.service("raw", port=self.reserve_port(), **self.with_tls(self.tls_port))
+        server = self.start_services(self.service(), {**raw, "class": "tcp"})
+        self.assertIn("'raw' tcp+tcps bound on", server.output)
+        Client(self.tls_port).send(b"no handshake\n").rest()
+        client, line = self.connect(), b"x" * 50_000 + b"\n"
+        self.assertEqual(client.send(line).input.read(7 + len(line)), b"hello\n1" + line)
+        client.socket.unwrap()
+        server.wait_for("> close")
+        self.assertEqual(self.said()[2:], ["open", "close ok"])
+
+    def test_what_is_wrong_with_a_certificate_is_said(self):
+        own, other = self.make_identity("own"), self.make_identity("other")
+        rsa = self.make_identity("rsa", "rsa:1024")
+        p384 = self.make_identity("p384", "ec -pkeyopt ec_paramgen_curve:P-384")
+        key = (self.folder / "own.key").read_text()
+        self.write("twice.key", key * 2)
+        self.write("cut.key", key[:-30])
+        self.write("bad.key", key.replace("\n", "\n!", 1))
+        self.write_script(1)
+        taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
+        for host, text in [
+            ({"tls_ca": "own.crt"}, "tls host 'default' requires tls_cert/tls_key before tls_ca"),
+            ({**own, "tls_key": "absent"}, f"tls cert file read failed: {self.folder}/own.crt"),
+            ({**own, "tls_cert": "own.key"}, "tls cert parse failed: "),
+            ({**own, "tls_ca": "absent"}, "tls ca file read failed: "),
+            ({**own, "tls_ca": "own.key"}, "tls ca parse failed: "),
+            (self.make_identity("ed", "ed25519"), "leaf certificate key is unsupported: Ed25519"),
+            ({**own, "tls_key": "twice.key"}, "one supported PEM block; found 2"),
+            ({**own, "tls_key": "cut.key"}, "PEM block is incomplete: PRIVATE KEY"),
+            ({**own, "tls_key": "bad.key"}, "tls private key PEM decode failed: "),
+            ({**rsa, "tls_key": "own.key"}, "uses RSA but private key uses EC P-256"),
+            ({**own, "tls_key": "rsa.key"}, "uses EC P-256 but private key uses RSA"),
+            ({**p384, "tls_key": "own.key"}, "uses EC P-384 but private key uses EC P-256"),
+            ({**other, "tls_key": "own.key"}, "identity build failed for EC P-256 certificate: "),
+            (own, f"https server 'web' listen failed (port {taken}): "),
+        ]:
+            with self.subTest(text):
+                service = self.service(**self.with_tls(taken, host))
+                server = self.launch(self.write_services(service))
+                self.assertEqual(server.wait(), 1)
+                self.assertIn(text, server.output)
+
+
+unittest.main()
