@@ -33,6 +33,20 @@ inline std::string alertContent(ztlsalertlevel level, ztlsalert alert) {
   return {char(level), char(alert)};
 }
 
+// Well formed and for this Ed25519 key, but signed by nobody.
+inline std::string unsignedCertificate(const std::string& key) {
+  auto value = [](char tag, const std::string& content) {
+    return tag + std::string(content.size() > 127, '\x81') + prefixed(1, content);
+  };
+  auto sequence = [&](const std::string& content) { return value(0x30, content); };
+  const std::string ed25519 = sequence(value(6, "\x2B\x65\x70"));
+  const std::string name = sequence(value(0x31, sequence(value(6, "\x55\4\3") + value(12, "a"))));
+  const std::string time = value(23, "260101000000Z");
+  const std::string signedPart = sequence(value(2, "\1") + ed25519 + name + sequence(time + time) +
+                                          name + sequence(ed25519 + value(3, '\0' + key)));
+  return sequence(signedPart + ed25519 + value(3, std::string(65, 0)));
+}
+
 // Returns what stopped it: AGAIN, CLOSED or ERROR.
 inline ztlsresult driveFully(Session& session) {
   ztlsresult result;

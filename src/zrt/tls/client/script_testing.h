@@ -174,22 +174,11 @@ class Script {
     return bigEndian(scheme, 2) + prefixed(2, made);
   }
 
-  // Well formed and for the key above, but signed by nobody.
   static const std::string& certificateDer() {
     static const std::string der = [] {
-      auto value = [](char tag, const std::string& content) {
-        return tag + std::string(content.size() > 127, '\x81') + prefixed(1, content);
-      };
-      auto sequence = [&](const std::string& content) { return value(0x30, content); };
       std::string key(ZRT_ED25519_PUBLIC_SIZE, 0);
       zrtEd25519Public(kSeed, key.data());
-      const std::string ed25519 = sequence(value(6, "\x2B\x65\x70"));
-      const std::string name =
-          sequence(value(0x31, sequence(value(6, "\x55\x04\x03") + value(0x0C, "script"))));
-      const std::string time = value(0x17, "260101000000Z");
-      return sequence(sequence(value(2, "\1") + ed25519 + name + sequence(time + time) + name +
-                               sequence(ed25519 + value(3, '\0' + key))) +
-                      ed25519 + value(3, '\0' + key + key));
+      return unsignedCertificate(key);
     }();
     return der;
   }

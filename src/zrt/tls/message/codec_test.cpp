@@ -199,23 +199,26 @@ TEST(TlsCodec, CursorTellsARepeatFromTheSameLowByte) {
 }
 
 TEST(TlsHandshakeReader, GivesTheSameMessagesAtAnyCut) {
-  std::vector<std::string> messages = {hex("0e000000"), hex("0b0000c8" + repeated(200)),
-                                       hex("0e000000"), hex("18000001 01")};
+  using Messages = std::vector<std::pair<char, std::string>>;
+  const Messages messages = {{ZTLS_HANDSHAKE_SERVER_HELLO_DONE, ""},
+                             {ZTLS_HANDSHAKE_CERTIFICATE, hex(repeated(200))},
+                             {ZTLS_HANDSHAKE_SERVER_HELLO_DONE, ""},
+                             {ZTLS_HANDSHAKE_KEY_UPDATE, "\1"}};
   std::string stream;
-  for (auto& message : messages) stream += message;
+  for (auto& [type, body] : messages) stream += std::string{type, 0, 0, char(body.size())} + body;
   for (size_t pieceSize = 1; pieceSize <= stream.size(); ++pieceSize) {
     test::failEachAllocation([&] {
       ztlshandshakereader reader;
       ztlshandshakereaderconfig config{.Limit = 204, .Retain = 100};
       EXPECT_TRUE(zrtTlsHandshakeReaderInit(&reader, &config));
       Defer unit([&] { zrtTlsHandshakeReaderUnit(&reader); });
-      std::vector<std::string> read;
+      Messages read;
       for (size_t at = 0, consumed; at < stream.size(); at += consumed) {
         std::string piece = stream.substr(at, pieceSize - at % pieceSize);
         ztlshandshake message;
         auto result = zrtTlsHandshakeReaderRead(&reader, bytesView(piece), &consumed, &message);
         if (result == ZTLS_ERROR) return false;
-        if (result == ZTLS_OK) read.emplace_back(asText(encodingOf(message)));
+        if (result == ZTLS_OK) read.emplace_back(char(message.Type), asText(message.Body));
       }
       EXPECT_EQ(read, messages) << pieceSize;
       EXPECT_LE(reader.Capacity, config.Retain);

@@ -22,11 +22,6 @@ inline auto beginMessage(ByteWriter& out, ztlshandshaketype type) {
   return out.prefixed<3>();
 }
 
-// A parsed message with its header, as the transcript takes it.
-inline zbytesview encodingOf(const ztlshandshake& message) {
-  return {message.Body.Data - ZTLS_HANDSHAKE_HEADER_SIZE, message.EncodedSize};
-}
-
 // The random that makes a ServerHello a HelloRetryRequest.
 zbytesview retryRandom();
 

@@ -17,19 +17,10 @@ void require(bool holds) {
   if (!holds) __builtin_trap();
 }
 
-std::string der(int tag, const std::string& content) {
-  return char(tag) + std::string(content.size() < 128 ? "" : "\x81") + prefixed(1, content);
-}
-
 // A server never checks its own signatures, so none need be real.
 const ztlsidentity* identity() {
   static const ztlsidentity* const made = [] {
-    const std::string ed25519 = der(0x30, der(6, "\x2B\x65\x70"));
-    const std::string name = der(0x30, der(0x31, der(0x30, der(6, "\x55\4\3") + der(12, "a"))));
-    const std::string validity = der(0x30, der(23, "200101000000Z") + der(23, "400101000000Z"));
-    const std::string key = der(0x30, ed25519 + der(3, '\0' + kSomeKey));
-    const std::string signedPart = der(0x30, der(2, "\1") + ed25519 + name + validity + name + key);
-    const std::string certificate = der(0x30, signedPart + ed25519 + der(3, std::string(65, 0)));
+    const std::string certificate = unsignedCertificate(kSomeKey);
     const zbytesview view = bytesView(certificate);
     auto sign = [](ptr, ztlsversion, ztlssignature, zbytesview, void*, size_t, size_t* size) {
       *size = 64;
