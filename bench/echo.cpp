@@ -1,5 +1,5 @@
-// Echo round trips over loopback: the network engine beside libuv, each in a process of its own and
-// driven by the same clients. Also what an idle connection costs.
+// Echo round trips over loopback, by TCP and UDP: the network engine beside libuv, each in a
+// process of its own and driven by the same clients. Also what an idle connection costs.
 //
 // A client's side of a round trip costs as much as the server's, and nearly all of both is the
 // kernel's. So the clock tells about the server only where that is busy all the time; elsewhere
@@ -27,12 +27,15 @@
 
 #include "measure.h"
 #include "zrt/tcp.h"
+#include "zrt/udp.h"
 
 namespace {
 
 constexpr int kLibuv = 0;  // In place of a count of workers.
 constexpr int kBacklog = 4096;
 constexpr size_t kMessageSize = 64;
+
+enum Transport { kTcp = SOCK_STREAM, kUdp = SOCK_DGRAM };
 
 void require(bool done, const char* what) {
   if (done) return;
@@ -42,14 +45,7 @@ void require(bool done, const char* what) {
 
 // ---- The servers, which report their port and then run until they are killed ----
 
-template <class Ready>
-void serveWithEngine(int workers, Ready ready) {
-  znetengineconfig engineConfig;
-  zrtNetEngineConfigInit(&engineConfig);
-  engineConfig.Workers = workers;
-  znetengine* engine = zrtNetEngineCreate(&engineConfig);
-  require(zrtNetEngineStart(engine), "engine");
-
+uint16 echoStreams(znetengine* engine) {
   znetlistenconfig config;
   zrtNetListenConfigInit(&config);
   zrtNetAddrLoopback(&config.Address, ZNET_FAMILY_IPV4, 0);
@@ -63,13 +59,33 @@ void serveWithEngine(int workers, Ready ready) {
   require(
       zrtNetListenerLocal(zrtNetListen(engine, &config, &events, &echo, nullptr), &config.Address),
       "listen");
-  ready(config.Address.Port);
+  return config.Address.Port;
+}
+
+uint16 echoDatagrams(znetengine* engine) {
+  znetaddr address;
+  zrtNetAddrLoopback(&address, ZNET_FAMILY_IPV4, 0);
+  znetudpevents echo = {.Receive = [](znetudp* udp, const znetudpmessage* message, ptr) {
+    zrtNetUdpSendTo(udp, &message->Remote, message->Data, message->Size);
+  }};
+  require(zrtNetUdpLocal(zrtNetUdpBind(engine, &address, 0, nullptr, &echo, nullptr), &address),
+          "bind");
+  return address.Port;
+}
+
+template <class Ready>
+void serveWithEngine(Transport transport, int workers, Ready ready) {
+  znetengineconfig config;
+  zrtNetEngineConfigInit(&config);
+  config.Workers = workers;
+  znetengine* engine = zrtNetEngineCreate(&config);
+  require(zrtNetEngineStart(engine), "engine");
+  ready(transport == kTcp ? echoStreams(engine) : echoDatagrams(engine));
   for (;;) pause();
 }
 
 // At its fastest: one buffer for all, and no write requests.
-template <class Ready>
-void serveWithLibuv(Ready ready) {
+uint16 echoStreams(uv_loop_t* loop) {
   static char buffer[65536];
   static uv_alloc_cb lend = [](uv_handle_t*, size_t, uv_buf_t* room) {
     *room = {buffer, sizeof buffer};
@@ -81,10 +97,10 @@ void serveWithLibuv(Ready ready) {
     uv_close(reinterpret_cast<uv_handle_t*>(stream),
              [](uv_handle_t* handle) { delete reinterpret_cast<uv_tcp_t*>(handle); });
   };
-  uv_tcp_t server;
+  static uv_tcp_t server;
   sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}};
   int size = sizeof address;
-  uv_tcp_init(uv_default_loop(), &server);
+  uv_tcp_init(loop, &server);
   uv_tcp_bind(&server, reinterpret_cast<sockaddr*>(&address), 0);
   uv_listen(reinterpret_cast<uv_stream_t*>(&server), kBacklog, [](uv_stream_t* listener, int) {
     auto* client = new uv_tcp_t;
@@ -94,18 +110,43 @@ void serveWithLibuv(Ready ready) {
     uv_read_start(reinterpret_cast<uv_stream_t*>(client), lend, echo);
   });
   uv_tcp_getsockname(&server, reinterpret_cast<sockaddr*>(&address), &size);
-  ready(ntohs(address.sin_port));
+  return ntohs(address.sin_port);
+}
+
+// Likewise, and with room for its largest batch of receives.
+uint16 echoDatagrams(uv_loop_t* loop) {
+  static char buffer[20 * 65536];
+  uv_alloc_cb lend = [](uv_handle_t*, size_t, uv_buf_t* room) { *room = {buffer, sizeof buffer}; };
+  uv_udp_recv_cb echo = [](uv_udp_t* udp, ssize_t size, const uv_buf_t* data,
+                           const sockaddr* remote, unsigned) {
+    uv_buf_t reply = {data->base, static_cast<size_t>(size)};
+    if (size > 0) uv_udp_try_send(udp, &reply, 1, remote);
+  };
+  static uv_udp_t server;
+  sockaddr_in address{AF_INET, 0, {htonl(INADDR_LOOPBACK)}};
+  int size = sizeof address;
+  uv_udp_init_ex(loop, &server, AF_INET | UV_UDP_RECVMMSG);
+  uv_udp_bind(&server, reinterpret_cast<sockaddr*>(&address), 0);
+  uv_udp_recv_start(&server, lend, echo);
+  uv_udp_getsockname(&server, reinterpret_cast<sockaddr*>(&address), &size);
+  return ntohs(address.sin_port);
+}
+
+template <class Ready>
+void serveWithLibuv(Transport transport, Ready ready) {
+  ready(transport == kTcp ? echoStreams(uv_default_loop()) : echoDatagrams(uv_default_loop()));
   uv_run(uv_default_loop(), UV_RUN_DEFAULT);
 }
 
 class Server {
  public:
-  explicit Server(int workers) {
+  Server(Transport transport, int workers) {
     int channel[2];
     require(pipe(channel) == 0 && (process_ = fork()) >= 0, "fork");
     if (process_ == 0) {
       auto ready = [&](uint16 port) { require(write(channel[1], &port, 2) == 2, "write"); };
-      workers == kLibuv ? serveWithLibuv(ready) : serveWithEngine(workers, ready);
+      workers == kLibuv ? serveWithLibuv(transport, ready)
+                        : serveWithEngine(transport, workers, ready);
       _exit(0);
     }
     close(channel[1]);
@@ -141,10 +182,10 @@ class Server {
 // Connections that have each made one round trip.
 class Clients {
  public:
-  Clients(uint16 port, int count) {
+  Clients(Transport transport, uint16 port, int count) {
     sockaddr_in address{AF_INET, htons(port), {htonl(INADDR_LOOPBACK)}};
     for (int i = 0; i < count; i++) {
-      int client = sockets_.emplace_back(socket(AF_INET, SOCK_STREAM, 0));
+      int client = sockets_.emplace_back(socket(AF_INET, transport, 0));
       linger reset{1, 0};  // Leaves no port waiting.
       setsockopt(client, SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
       require(!connect(client, reinterpret_cast<sockaddr*>(&address), sizeof address), "connect");
@@ -208,7 +249,8 @@ struct Speed {
 
 // A server with its clients.
 struct Entrant {
-  Entrant(int workers, int connections) : server(workers), clients(server.port, connections) {}
+  Entrant(Transport transport, int workers, int connections)
+      : server(transport, workers), clients(transport, server.port, connections) {}
 
   Speed run(int clientThreads) {
     double before = server.processorSeconds(), trips;
@@ -227,14 +269,14 @@ double median(std::vector<double> values) {
 
 // Two servers take short turns, so that each pair of turns meets the same noise, and the medians
 // count. They also take turns at being started first, which is worth a few percent.
-void race(const std::string& title, int workers, int baseWorkers, int connections,
-          int clientThreads) {
+void race(const std::string& title, Transport transport, int workers, int baseWorkers,
+          int connections, int clientThreads) {
   std::vector<double> speeds, busy, byClock, byProcessor;
   for (int round = 0; round < 6; round++) {
     std::optional<Entrant> entrant, base;
-    if (round % 2) base.emplace(baseWorkers, connections);
-    entrant.emplace(workers, connections);
-    if (!base) base.emplace(baseWorkers, connections);
+    if (round % 2) base.emplace(transport, baseWorkers, connections);
+    entrant.emplace(transport, workers, connections);
+    if (!base) base.emplace(transport, baseWorkers, connections);
     for (int turn = 0; turn < 8; turn++) {
       Speed speed = entrant->run(clientThreads), other = base->run(clientThreads);
       speeds.push_back(speed.perSecond);
@@ -250,9 +292,13 @@ void race(const std::string& title, int workers, int baseWorkers, int connection
 
 void raceLibuv(int clientThreads) {
   for (int connections : {1, 64, 1000}) {
-    race(std::to_string(connections) + " connections", 1, kLibuv, connections, clientThreads);
+    race(std::to_string(connections) + " connections", kTcp, 1, kLibuv, connections, clientThreads);
   }
-  race("libuv itself, 64", kLibuv, kLibuv, 64, clientThreads);
+  // No more clients than the server's socket has room for, since nobody repeats a lost datagram.
+  for (int clients : {1, 64}) {
+    race(std::to_string(clients) + " UDP clients", kUdp, 1, kLibuv, clients, clientThreads);
+  }
+  race("libuv itself, 64", kTcp, kLibuv, kLibuv, 64, clientThreads);
 }
 
 // Threads and processes that `work` starts stay there too.
@@ -275,7 +321,7 @@ int main(int count, char** arguments) {
   files.rlim_cur = files.rlim_max;
   setrlimit(RLIMIT_NOFILE, &files);
   if (count == 3 && arguments[1] == std::string("serve")) {
-    serveWithEngine(std::atoi(arguments[2]), [](uint16 port) { std::printf("%d\n", port); });
+    serveWithEngine(kTcp, std::atoi(arguments[2]), [](uint16 port) { std::printf("%d\n", port); });
   }
 
   int clientThreads = std::max(1u, std::thread::hardware_concurrency() / 2);
@@ -285,11 +331,11 @@ int main(int count, char** arguments) {
   raceLibuv(clientThreads);
   std::puts("Against one worker, 1000 connections:");
   for (int workers : {2, 4}) {
-    race(std::to_string(workers) + " workers", workers, 1, 1000, clientThreads);
+    race(std::to_string(workers) + " workers", kTcp, workers, 1, 1000, clientThreads);
   }
 
   int idle = std::min<rlim_t>(15000, files.rlim_max - 100);
-  Server server(4);
-  Clients clients(server.port, idle);
+  Server server(kTcp, 4);
+  Clients clients(kTcp, server.port, idle);
   std::printf("%d idle connections: %.1f MB resident\n", idle, server.residentMegabytes());
 }

@@ -20,8 +20,44 @@ typedef struct znetframe {
   size_t PayloadOffset;
   size_t PayloadSize;
   size_t FrameSize; /* what to consume afterwards */
-  uint64 Declared;  /* the length field as it stands */
+  uint64 Declared;  /* the length field as it stands, or a line's length without its delimiter */
 } znetframe;
+
+/* Copies up to `iCapacity` bytes of the payload and returns how many. */
+ZRT_API size_t zrtNetFrameCopy(const znetbuf* pInput, const znetframe* pFrame, void* pOutput,
+                               size_t iCapacity);
+/* Drops the whole frame. Both fail for a frame that does not lie within the input. */
+ZRT_API bool zrtNetFrameConsume(znetbuf* pInput, const znetframe* pFrame);
+
+/* ---- Lines ---- */
+
+typedef struct znetlineconfig {
+  zbytesview Delimiter;  /* not empty, and borrowed by the framer: LF */
+  size_t MaxPayload;     /* without the delimiter: 8192 */
+  bool IncludeDelimiter; /* in the payload: false */
+} znetlineconfig;
+
+/* Remembers how far it has searched, and needs no end. */
+typedef struct znetlineframer {
+  znetlineconfig Config;
+  const znetbuf* Input;
+  const znetblock* Cursor;
+  size_t CursorOffset;
+  size_t Search;
+  size_t PreviousSize;
+  uint32 Guard;
+} znetlineframer;
+
+/* Fills in the defaults named above. */
+ZRT_API void zrtNetLineConfigInit(znetlineconfig* pConfig);
+ZRT_API bool zrtNetLineInit(znetlineframer* pFramer, const znetlineconfig* pConfig);
+/* After MORE the framer points into the buffer. Until the next call that may only be appended to;
+ * after any other change, a pull-up too, reset the framer first. */
+ZRT_API znetframestatus zrtNetLineNext(znetlineframer* pFramer, const znetbuf* pInput,
+                                       znetframe* pFrame);
+ZRT_API bool zrtNetLineReset(znetlineframer* pFramer);
+
+/* ---- Frames that carry their length ---- */
 
 /* A frame is LengthOffset + LengthSize + its length field + Adjustment bytes long. */
 typedef struct znetlengthconfig {
