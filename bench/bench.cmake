@@ -4,6 +4,7 @@ set(peer_echo uv)
 set(peer_crypto crypto)
 set(peer_map absl_raw_hash_set absl_hash absl_city absl_low_level_hash)
 set(peer_public_key crypto)
+set(peer_template ctemplate)
 set(peer_x509 crypto)
 
 file(GLOB benchmarks CONFIGURE_DEPENDS ${CMAKE_CURRENT_LIST_DIR}/*.cpp)

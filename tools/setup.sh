@@ -10,7 +10,7 @@ TEST_PACKAGES+=(python3-websockets zbar-tools)
 TEST_PACKAGES+=(microsocks tinyproxy-bin)  # Real proxies to tunnel through.
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
-  libhttp-parser-dev)
+  libhttp-parser-dev libctemplate-dev)
 
 # install_packages PACKAGE...
 install_packages() {

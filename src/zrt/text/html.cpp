@@ -1,5 +1,5 @@
 // Escaping text for HTML.
-#include "zrt/html.h"
+#include "zrt/text/html.h"
 
 #include "zrt/core/output.h"
 #include "zrt/text/unicode.h"
@@ -8,25 +8,6 @@ using namespace zrt;
 using namespace zrt::text;
 
 namespace {
-
-// Empty for a byte that stands for itself.
-std::string_view entityOf(char byte, zhtmlescapemode mode) {
-  bool inQuotes = mode == ZHTML_ESCAPE_ATTRIBUTE;
-  switch (byte) {
-    case '&':
-      return "&amp;";
-    case '<':
-      return "&lt;";
-    case '>':
-      return "&gt;";
-    case '"':
-      return inQuotes ? "&quot;" : "";
-    case '\'':
-      return inQuotes ? "&#39;" : "";
-    default:
-      return {};
-  }
-}
 
 Failed refuse(zhtmlerror code, cstr message) {
   return ErrorDomain{"zrt.html"}.fail(ZERR_VALUE, code, "html-escape", message);

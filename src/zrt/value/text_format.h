@@ -5,7 +5,7 @@
 #include <cstdio>
 
 #include "zrt/core/ascii.h"
-#include "zrt/core/error.h"
+#include "zrt/core/callback.h"
 #include "zrt/core/reserved.h"
 #include "zrt/json.h"
 #include "zrt/zson.h"
@@ -57,18 +57,6 @@ inline constexpr TextFormat kZson = {"ZSON",
 constexpr bool beginsName(char byte) { return ascii::isAlpha(byte) || byte == '_'; }
 constexpr bool continuesName(char byte) {
   return ascii::isAlnum(byte) || byte == '_' || byte == '-' || byte == '.';
-}
-
-// Runs a caller's visitor or sink. Its success leaves the current error as it was. Its failure
-// leaves the error that it set or, if it set none, the one that `report` sets.
-bool runCallback(auto callback, auto report) {
-  FreshError error;
-  if (callback()) {
-    if (error.raised()) zrtClearError();
-    return true;
-  }
-  if (!error.raised()) report();
-  return false;
 }
 
 // ---- What a stream of lines needs of its records' format ----
