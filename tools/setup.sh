@@ -11,6 +11,7 @@ TEST_PACKAGES+=(microsocks tinyproxy-bin)  # Real proxies to tunnel through.
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
   libhttp-parser-dev libctemplate-dev)
+BENCH_PACKAGES+=(libwebsockets-dev)
 
 # install_packages PACKAGE...
 install_packages() {

@@ -38,6 +38,10 @@ struct znetbytes {
 
 namespace zrt::net {
 
+// In a pool of the default sizes. A larger block comes from the heap each time, which costs more
+// than filling it.
+inline constexpr size_t kLargestPooledBlock = 32 << 10;
+
 // Sets the error of zrtNetBufPoolCreate.
 bool checkPoolConfig(const znetbufpoolconfig& config);
 

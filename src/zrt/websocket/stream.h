@@ -132,6 +132,7 @@ struct zwsstream : zrt::net::WorkerObject, private zrt::websocket::Receiver::Lis
   znetresult admitMessage(zwsopcode opcode, zbytesview payload, bool compressed);
   znetresult admitFrame(FrameSort sort, size_t payloadSize);
   znetresult sendFrame(FrameSort sort, zwsopcode opcode, ByteSpan payload, uint32 flags = 0);
+  znetresult sendInBlocks(const zwsframe& frame, ByteSpan payload);
   znetresult sendWithoutCopy(zwsopcode opcode, const znetref& payload);
   znetresult afterData(znetresult result);
   bool checkReplied(znetresult result, cstr operation, cstr message);

@@ -1,11 +1,13 @@
 // A stream's output. A frame is built in place, in room that the transport lends.
 #include "zrt/core/vector.h"
+#include "zrt/net/buffer.h"
 #include "zrt/random.h"
 #include "zrt/text/unicode.h"
 #include "zrt/websocket/stream.h"
 
 using namespace zrt;
 using namespace zrt::websocket;
+using net::kLargestPooledBlock;
 
 namespace {
 
@@ -18,6 +20,11 @@ znetresult failLimit(const Operation& operation, cstr message) {
   return operation.fail(ZERR_RANGE, ZWS_STREAM_ERROR_LIMIT, message).as(ZNET_RESULT_ERROR);
 }
 
+znetresult failFrameMemory() {
+  return kWriteFrame.wrap(ZWS_STREAM_ERROR_MEMORY, "WebSocket frame allocation failed")
+      .as(ZNET_RESULT_ERROR);
+}
+
 // Keys are drawn many at a time, to spare each frame a system call.
 bool drawMask(uint8* key) {
   static thread_local constinit uint8 keys[64][ZWS_MASK_SIZE] = {};
@@ -28,6 +35,12 @@ bool drawMask(uint8* key) {
   }
   std::ranges::copy(keys[--left], key);
   return true;
+}
+
+// A piece that lies at `offset` in the frame's payload.
+void copyPayload(const zwsframe& frame, ByteSpan piece, size_t offset, uint8* output) {
+  if (frame.Flags & ZWS_FRAME_MASKED) return copyMasked(piece, output, frame.Mask, offset);
+  std::copy_n(piece.data(), piece.size(), output);
 }
 
 // One message's compressed payload.
@@ -115,21 +128,31 @@ znetresult zwsstream::sendFrame(FrameSort sort, zwsopcode opcode, ByteSpan paylo
         .as(ZNET_RESULT_ERROR);
   }
   size_t size = headSize(payload.size(), budget_.masked) + payload.size();
+  if (size > kLargestPooledBlock && isPlain()) return sendInBlocks(frame, payload);
   uint8* room = reserve(size);
-  if (!room) {
-    if (!takesSends()) return ZNET_RESULT_CLOSED;  // Another thread has aborted it meanwhile.
-    return kWriteFrame.wrap(ZWS_STREAM_ERROR_MEMORY, "WebSocket frame allocation failed")
-        .as(ZNET_RESULT_ERROR);
-  }
-  room += writeHead(frame, room);
-  if (budget_.masked) {
-    copyMasked(payload, room, frame.Mask, 0);
-  } else {
-    std::ranges::copy(payload, room);
-  }
+  // Another thread may have aborted the transport meanwhile.
+  if (!room) return takesSends() ? failFrameMemory() : ZNET_RESULT_CLOSED;
+  copyPayload(frame, payload, 0, room + writeHead(frame, room));
   drainOwed_ = true;
   commit(size);
   return ZNET_RESULT_OK;
+}
+
+// A large frame, in blocks that the pool keeps.
+znetresult zwsstream::sendInBlocks(const zwsframe& frame, ByteSpan payload) {
+  znetbuf blocks = {.Pool = worker()->pool()};
+  Defer clear([&] { zrtNetBufClear(&blocks); });
+  for (size_t done = 0; done < payload.size();) {
+    znetwspan room;
+    if (!zrtNetBufReserve(&blocks, kLargestPooledBlock, &room)) return failFrameMemory();
+    size_t head = done == 0 ? writeHead(frame, room.Data) : 0;
+    size_t size = std::min(payload.size() - done, room.Size - head);
+    copyPayload(frame, payload.subspan(done, size), done, room.Data + head);
+    zrtNetBufCommit(&blocks, head + size);
+    done += size;
+  }
+  drainOwed_ = true;
+  return zrtNetStreamSendBuffer(&tcp(), &blocks);
 }
 
 // The header and the caller's bytes as two references, of which TCP takes both or neither.
@@ -154,12 +177,11 @@ znetresult zwsstream::sendWithoutCopy(zwsopcode opcode, const znetref& payload) 
   return result;
 }
 
+// A transport that is ending takes no reply, but what it has brought is still delivered.
 bool zwsstream::checkReplied(znetresult result, cstr operation, cstr message) {
   Operation reply{kStreamErrors, operation};
-  if (result == ZNET_RESULT_OK) return true;
   if (result == ZNET_RESULT_ERROR) return reply.wrap(ZWS_STREAM_ERROR_SEND, message);
-  return reply.fail(result == ZNET_RESULT_AGAIN ? ZERR_AGAIN : ZERR_IO, ZWS_STREAM_ERROR_SEND,
-                    message);
+  return result != ZNET_RESULT_AGAIN || reply.fail(ZERR_AGAIN, ZWS_STREAM_ERROR_SEND, message);
 }
 
 // ---- The forms of sending ----

@@ -10,11 +10,39 @@ using namespace zrt::net;
 
 namespace {
 
-// A stream that reads in bulk and fills its receives asks for more, up to this.
-constexpr size_t kLargeRead = 64 << 10;
+// A stream that reads in bulk and fills its receives asks for more, up to so many blocks.
+constexpr size_t kBlocksPerRead = 4;
+constexpr size_t kLargeRead = kBlocksPerRead * kLargestPooledBlock;
 // Room at the end of the buffer that is worth a receive of its own. Insisting on more would give
 // every byte of a trickling peer a new block.
 constexpr size_t kUsefulRoom = 256;
+
+// One receive of up to `size` bytes into `room`, which `input` has reserved, and further blocks.
+Outcome receiveScattered(Socket& socket, znetbuf& input, znetwspan room, size_t size) {
+  znetwspan rooms[kBlocksPerRead] = {room};
+  znetbuf further[kBlocksPerRead] = {};  // The first stands for `input`, and stays empty.
+  size_t count = 1;
+  for (size -= room.Size; size && count < kBlocksPerRead; count++) {
+    IsolateError ignored;
+    further[count].Pool = input.Pool;
+    if (!zrtNetBufReserve(&further[count], kLargestPooledBlock, &rooms[count])) break;
+    size -= rooms[count].Size = std::min(rooms[count].Size, size);
+  }
+  Outcome outcome = socket.receive({rooms, count});
+  for (size_t i = 0, left = outcome.bytes; i < count; i++) {
+    size_t filled = std::min(left, rooms[i].Size);
+    left -= filled;
+    zrtNetBufCommit(i == 0 ? &input : &further[i], filled);
+    zrtNetBufMove(&input, &further[i]);
+  }
+  return outcome;
+}
+
+Outcome receiveInto(Socket& socket, znetbuf& input, znetwspan room) {
+  Outcome outcome = socket.receive({&room, 1});
+  zrtNetBufCommit(&input, outcome.bytes);
+  return outcome;
+}
 
 }  // namespace
 
@@ -26,11 +54,12 @@ bool znetstream::wantsInput() const {
 void znetstream::receive() {
   size_t wanted = std::min(readSize_, config_.ReadLimit - input_.Size);
   bool tailHasRoom = input_.Tail && input_.Tail->room().Size >= kUsefulRoom;
+  size_t blockSize = readsInBulk_ ? std::min(wanted, kLargestPooledBlock) : wanted;
   znetwspan room;
-  if (!zrtNetBufReserve(&input_, tailHasRoom ? 1 : wanted, &room)) return failWith({});
+  if (!zrtNetBufReserve(&input_, tailHasRoom ? 1 : blockSize, &room)) return failWith({});
   room.Size = std::min(room.Size, wanted);
-  Outcome outcome = socket_->receive({&room, 1});
-  zrtNetBufCommit(&input_, outcome.bytes);
+  Outcome outcome = wanted > blockSize ? receiveScattered(*socket_, input_, room, wanted)
+                                       : receiveInto(*socket_, input_, room);
 
   if (outcome.result == ZNET_RESULT_OK) {
     if (readsInBulk_) adaptReadSize(outcome.bytes);
