@@ -1,11 +1,13 @@
 """The "ws" class against the websockets library, and against clients that behave badly."""
 import asyncio
 import random
+import ssl
 import unittest
 
 import websockets
 
-from harness import ServerTest, request
+from harness import Client, request
+from reloading import ReloadTest, secure, trusting
 
 SCRIPT = r"""
 #include <cvnbase.h>
@@ -46,15 +48,16 @@ def frame(first, payload):
     return bytes([first]) + length + bytes(4) + payload
 
 
-class WebSockets(ServerTest):
+class WebSockets(ReloadTest):
     def serve(self, **settings):
         self.write("site.c", SCRIPT)
         self.server = self.start(**{"class": "ws", "devfile": "site.c", **settings})
         return self.server
 
-    def talk(self, conversation, **options):
+    def talk(self, conversation, tls=None):
         async def run():
-            async with websockets.connect(f"ws://127.0.0.1:{self.port}/", **options) as ws:
+            address = f"wss://127.0.0.1:{self.tls_port}" if tls else f"ws://127.0.0.1:{self.port}"
+            async with websockets.connect(address, ssl=tls) as ws:
                 self.assertEqual(await ws.recv(), "default")
                 await conversation(ws)
 
@@ -85,6 +88,25 @@ class WebSockets(ServerTest):
         self.server.wait_for("> closed 1001 done\n")
         self.talk(lambda ws: self.expect_end(ws, "leave", 4000))
         self.server.wait_for("> closed 4000 asked\n")
+
+    def serve_with_tls(self, **settings):
+        self.tls_port = self.reserve_port()
+        host = {"devfile": "site.c", **self.make_identity("own")}
+        return self.serve(**self.with_tls(self.tls_port, host), **settings)
+
+    def test_the_same_over_tls(self):
+        server = self.serve_with_tls()
+        for version in ssl.TLSVersion.TLSv1_2, ssl.TLSVersion.TLSv1_3:
+            self.talk(self.converse, trusting(version))
+        self.talk(lambda ws: self.expect_end(ws, "leave", 4000), trusting())
+        server.wait_for("> closed 1001 done\n").wait_for("> closed 4000 asked\n")
+
+        # A head that spans records, with a message right behind it.
+        client = Client(self.tls_port, secure=secure()).send(upgrade()[:20])
+        self.assertEqual(client.send(upgrade()[20:] + frame(0x81, b"hi")).read().status, 101)
+        self.assertEqual(client.input.read(13), b"\x81\x07default\x81\x02hi")
+        client = Client(self.tls_port, secure=secure()).send(request("/"))
+        self.assertEqual((client.read().status, client.rest()), (400, b""))
 
     def test_the_message_limit_holds_also_above_a_megabyte(self):
         async def conversation(ws):
@@ -131,14 +153,15 @@ class WebSockets(ServerTest):
             self.assertEqual(server.wait_for(line).wait(), 1)
 
     def test_a_client_that_never_reads_bothers_no_other(self):
-        server = self.serve(workers=1)
-        deaf = server.connect(receive_buffer=4096).send(upgrade())
-        for _ in range(500):
-            deaf.send(frame(0x82, bytes(60000)))
-        self.talk(self.converse)
-        with self.assertRaises(ConnectionError):
-            while True:
-                deaf.send(frame(0x89, bytes(125)) * 100)
+        self.serve_with_tls(workers=1)
+        for port, layer in (self.port, None), (self.tls_port, secure()):
+            deaf = Client(port, receive_buffer=4096, secure=layer).send(upgrade())
+            for _ in range(200):
+                deaf.send(frame(0x82, bytes(60000)))
+            self.talk(lambda ws: self.expect_end(ws, "leave", 4000))
+            with self.assertRaises((ConnectionError, ssl.SSLError)):
+                while True:
+                    deaf.send(frame(0x89, bytes(125)) * 100)
 
     def test_silent_connections_are_dropped_before_and_after_the_upgrade(self):
         server = self.serve(idle_timeout=500)

@@ -7,7 +7,7 @@
 #ifndef ZRT_WEBSOCKET_STREAM_H
 #define ZRT_WEBSOCKET_STREAM_H
 
-#include "zrt/tcp.h"
+#include "zrt/tls_stream.h"
 #include "zrt/websocket_deflate.h"
 
 #define ZWS_STREAM_MESSAGE_LIMIT_DEFAULT 1048576u
@@ -105,6 +105,9 @@ ZRT_API ZRT_NODISCARD bool zrtWsStreamConfigValid(const zwsstreamconfig* pConfig
 ZRT_API zwsstream* zrtWsStreamAttach(znetstream* pTcp, size_t iPrefix,
                                      const zwsstreamconfig* pConfig, const zwsstreamevents* pEvents,
                                      ptr pData);
+ZRT_API zwsstream* zrtWsStreamAttachTls(ztlsstream* pTls, size_t iPrefix,
+                                        const zwsstreamconfig* pConfig,
+                                        const zwsstreamevents* pEvents, ptr pData);
 /* Add and drop a reference, which never closes anything. Destroy accepts NULL. */
 ZRT_API zwsstream* zrtWsStreamRef(zwsstream* pWs);
 ZRT_API void zrtWsStreamDestroy(zwsstream* pWs);
@@ -129,6 +132,8 @@ ZRT_API bool zrtWsStreamCloseInfo(const zwsstream* pWs, zwsstreamclose* pClose);
  * or with a reference for the caller. */
 ZRT_API znetstream* zrtWsStreamTcp(zwsstream* pWs);
 ZRT_API znetstream* zrtWsStreamTcpRef(zwsstream* pWs);
+ZRT_API ztlsstream* zrtWsStreamTls(zwsstream* pWs);
+ZRT_API ztlsstream* zrtWsStreamTlsRef(zwsstream* pWs);
 
 /* ---- Control ---- */
 

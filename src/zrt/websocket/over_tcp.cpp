@@ -27,7 +27,7 @@ class OverTcp final : public zwsstream {
   static const znetstreamevents kEvents;
 
   znetstream& tcp() const override { return *tcp_; }
-  bool isPlain() const override { return true; }
+  ztlsstream* tls() const override { return nullptr; }
   size_t pending() const override { return tcp_->queuedBytes(); }
   void abortTransport() override { zrtNetStreamAbort(tcp_.get()); }
   void closeTransport() override { zrtNetStreamClose(tcp_.get()); }
@@ -65,8 +65,6 @@ zwsstream* zrtWsStreamAttach(znetstream* tcp, size_t prefix, const zwsstreamconf
     return kAttach.fail(ZERR_RANGE, ZWS_STREAM_ERROR_CONFIG,
                         "WebSocket send budget is incompatible with its TCP Stream");
   }
-  auto* stream = net::WorkerObject::create<OverTcp>(tcp->worker(), attachment);
-  if (!stream)
-    return kAttach.wrap(ZWS_STREAM_ERROR_MEMORY, "WebSocket connection allocation failed");
-  return stream->attach(tcp, prefix);
+  auto* stream = attachment.create<OverTcp>(tcp->worker());
+  return stream ? stream->attach(tcp, prefix) : nullptr;
 }

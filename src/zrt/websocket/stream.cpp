@@ -45,6 +45,10 @@ bool Attachment::take(const zwsstreamconfig* givenConfig, const zwsstreamevents*
                                                "WebSocket connection configuration is invalid");
 }
 
+Failed Attachment::failMemory() {
+  return kAttach.wrap(ZWS_STREAM_ERROR_MEMORY, "WebSocket connection allocation failed");
+}
+
 zwsstream::zwsstream(znetworker* worker, const Attachment& attachment)
     : WorkerObject(worker),
       config_(attachment.config),
@@ -56,9 +60,7 @@ zwsstream::zwsstream(znetworker* worker, const Attachment& attachment)
 bool zwsstream::allocate() {
   if (std::string_view name = asText(config_.Protocol); !name.empty()) {
     protocol_.reset(newText(name.size(), [&](char* out) { put(out, name); }));
-    if (!protocol_) {
-      return kAttach.wrap(ZWS_STREAM_ERROR_MEMORY, "WebSocket connection allocation failed");
-    }
+    if (!protocol_) return Attachment::failMemory();
   }
   config_.Protocol.Data = protocol_.get();
   if (!config_.DeflateEnabled) return true;

@@ -27,6 +27,13 @@ struct Attachment {
   SendBudget budget;
 
   [[nodiscard]] bool take(const zwsstreamconfig* config, const zwsstreamevents* events, ptr data);
+
+  template <class Stream>
+  Stream* create(znetworker* worker) const {
+    Stream* stream = net::WorkerObject::create<Stream>(worker, *this);
+    return stream ? stream : failMemory();
+  }
+  static Failed failMemory();
 };
 
 }  // namespace zrt::websocket
@@ -62,7 +69,8 @@ struct zwsstream : zrt::net::WorkerObject, private zrt::websocket::Receiver::Lis
 
   // The socket's stream, which under TLS is not the transport itself.
   virtual znetstream& tcp() const = 0;
-  virtual bool isPlain() const = 0;
+  // Null on plain TCP.
+  virtual ztlsstream* tls() const = 0;
   // Bytes on their way to the wire.
   virtual size_t pending() const = 0;
 
@@ -92,8 +100,6 @@ struct zwsstream : zrt::net::WorkerObject, private zrt::websocket::Receiver::Lis
     return this;
   }
 
-  const zrt::websocket::SendBudget& budget() const { return budget_; }
-
   void onInput();
   void noteInputEnded();
   void raiseBackpressure();
@@ -105,6 +111,8 @@ struct zwsstream : zrt::net::WorkerObject, private zrt::websocket::Receiver::Lis
 
  private:
   using FrameSort = zrt::websocket::FrameSort;
+
+  bool isPlain() const { return tls() == nullptr; }
 
   // stream.cpp: attaching and receiving.
   bool allocate();

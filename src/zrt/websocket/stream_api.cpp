@@ -29,7 +29,8 @@ bool checkWorker(const zwsstream* stream, cstr operation,
           kStreamErrors.fail(ZERR_STATE, ZWS_STREAM_ERROR_STATE, operation, message));
 }
 
-bool hasTcp(const zwsstream* stream) { return stream->isPlain() && !stream->detached(); }
+bool hasTcp(const zwsstream* stream) { return !stream->tls() && !stream->detached(); }
+bool hasTls(const zwsstream* stream) { return stream->tls() && !stream->detached(); }
 
 zbytesview asBytes(zstrview text) { return bytesView(asText(text)); }
 
@@ -125,6 +126,17 @@ znetstream* zrtWsStreamTcp(zwsstream* stream) {
 znetstream* zrtWsStreamTcpRef(zwsstream* stream) {
   bool there = exists(stream, "retain-websocket-tcp") && hasTcp(stream);
   return there ? zrtNetStreamRef(&stream->tcp()) : nullptr;
+}
+
+ztlsstream* zrtWsStreamTls(zwsstream* stream) {
+  bool lent = checkWorker(stream, "query-websocket-tls",
+                          "borrowed WebSocket TLS Stream requires its network worker");
+  return lent && hasTls(stream) ? stream->tls() : nullptr;
+}
+
+ztlsstream* zrtWsStreamTlsRef(zwsstream* stream) {
+  bool there = exists(stream, "retain-websocket-tls") && hasTls(stream);
+  return there ? zrtTlsStreamRef(stream->tls()) : nullptr;
 }
 
 // ---- Control ----

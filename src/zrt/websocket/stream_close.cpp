@@ -1,5 +1,4 @@
 // How a stream ends: by the closing handshake, by a fault of the peer, or by an abort.
-#include "platform/socket.h"
 #include "zrt/websocket/stream.h"
 
 using namespace zrt;
@@ -94,10 +93,7 @@ void zwsstream::endTransport() {
 }
 
 // What the peer has yet to take.
-size_t zwsstream::backlog() const {
-  const net::Socket* socket = tcp().socket();
-  return pending() + (socket ? platform::undeliveredBytes(socket->descriptor.get()) : 0);
-}
+size_t zwsstream::backlog() const { return pending() + tcp().sentBytes() - tcp().deliveredBytes(); }
 
 bool zwsstream::startCloseTimer(size_t backlog) {
   // A limit beyond the clock's range is none.

@@ -45,14 +45,7 @@ class Stream : public Connection {
   }
 
   // The events so far, once `word` is among them.
-  std::string heard(const std::string& word) {
-    std::string copy;
-    eventually([&] {
-      std::lock_guard lock(mutex);
-      return (copy = events).find(word) != copy.npos;
-    });
-    return copy;
-  }
+  std::string heard(const char* word) { return events.until(word); }
 
   template <class Send, class... Arguments>
   znetresult on(Send send, Arguments... arguments) {
@@ -82,13 +75,11 @@ class Stream : public Connection {
   static void note(ptr data, const std::string& word, std::function<void()> Stream::*then = {}) {
     auto* self = static_cast<Stream*>(data);
     if (then && self->*then) (self->*then)();
-    std::lock_guard lock(self->mutex);
-    self->events += (self->events.empty() ? "" : " ") + word;
+    self->events.add(word);
   }
 
   static const zwsstreamevents kEvents;
-  std::mutex mutex;
-  std::string events;
+  WordLog events;
 };
 
 const zwsstreamevents Stream::kEvents = {

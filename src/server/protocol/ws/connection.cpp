@@ -80,10 +80,12 @@ bool WsConnection::attach(const zwsupgrade& agreed, size_t headSize) {
   // Most clients send a message of any size as one frame.
   config.FrameLimit = std::min(config.MessageLimit, ZWS_FRAME_PAYLOAD_MAX);
   transport().detach();
-  znetstream* tcp = transport().stream().tcp;
-  stream_.reset(zrtWsStreamAttach(tcp, headSize, &config, &kEvents, this));
+  auto [tcp, tls] = transport().stream();
+  stream_.reset(tcp ? zrtWsStreamAttach(tcp, headSize, &config, &kEvents, this)
+                    : zrtWsStreamAttachTls(tls, headSize, &config, &kEvents, this));
   if (!stream_) return false;
-  zrtNetStreamRef(tcp);  // The reference that the stream has taken over.
+  // The reference that the stream has taken over.
+  tcp ? void(zrtNetStreamRef(tcp)) : void(zrtTlsStreamRef(tls));
   transport().readInBulk();
   return true;
 }
