@@ -33,7 +33,8 @@ void ztlsstream::receive() {
 
 void ztlsstream::feed() {
   znetbuf& arrived = transport_->input();
-  if (arrived.Size == 0) return;
+  // Behind a record that waits for room, each byte of a trickling peer would tie up a block.
+  if (arrived.Size == 0 || session().hasInput()) return;
   Queue& feed = session().feedQueue();
   size_t room = feed.roomBelow(session().limits().FeedLimit);
   if (session().closeReceived()) {
