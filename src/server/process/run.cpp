@@ -67,6 +67,11 @@ class Process {
   bool startEngine() {
     znetengineconfig settings;
     zrtNetEngineConfigInit(&settings);
+    // A full TLS record is a little over 16 KiB, and a bulk read is 64 KiB. In the default classes
+    // the one would leave half of each block empty, and the other would never be cached.
+    static constexpr znetbufpoolconfig kPool = {
+        {512, 2048, 17 << 10, 65 << 10}, {256, 128, 64, 16}, 2 << 20};
+    settings.BufferPool = &kPool;
     settings.Workers = config_.workers;
     engine_ = zrtNetEngineCreate(&settings);
     if (!engine_) return complain("engine create failed", "引擎启动失败");
