@@ -33,7 +33,7 @@ function(add_extension name)
   set(extension_headers ${extension_headers} ${its_HEADERS} PARENT_SCOPE)
 endfunction()
 
-target_link_libraries(server PUBLIC zrt)
+target_link_libraries(server PUBLIC libraries)
 link_statically(lzma)
 
 add_extension(sqlite
@@ -55,6 +55,12 @@ find_library(MD4C_HTML libmd4c-html.so REQUIRED)
 set_source_files_properties(src/server/script/markdown.cpp PROPERTIES
   COMPILE_DEFINITIONS "CVN_MD4C=\"${MD4C}\";CVN_MD4C_HTML=\"${MD4C_HTML}\""
   OBJECT_DEPENDS "${MD4C};${MD4C_HTML}")
+
+file(GLOB acme_headers CONFIGURE_DEPENDS include/zacme.h include/zacme/*.h)
+add_extension(zacme
+  MACROS CVN_USE_ZACME ZACME_MODULE_ALL ZACME_MODULE_ACME_CORE ZACME_MODULE_ACME_FLOW
+         ZACME_MODULE_ACME_STORE ZACME_MODULE_DNS_TXT
+  HEADERS ${acme_headers})
 
 add_extension(qrcodegen
   MACROS CVN_USE_QRCODEGEN

@@ -103,6 +103,12 @@ def runtime_files(headers):
     }
 
 
+def name_for_scripts(header):
+    """Our own headers keep their folders."""
+    own = PROJECT / "include"
+    return header.relative_to(own) if header.is_relative_to(own) else header.name
+
+
 def compiler_files():
     files = {f"tcc/include/{h.name}": h.read_bytes() for h in (COMPILER_HOME / "include").iterdir()}
     files["tcc/include/iso646.h"] = "".join(f"#define {w} {o}\n" for w, o in OPERATOR_WORDS.items())
@@ -213,7 +219,7 @@ def main():
         }
 
     files = {**runtime_files(runtime), **compiler_files(), **libc_files()}
-    files.update({f"cvn/{header.name}": compact(header) for header in offered})
+    files.update({f"cvn/{name_for_scripts(header)}": compact(header) for header in offered})
     rows = write_archive(output / "archive.bin", files)
     write_tables(output / "built_in.c", output / "archive.bin", rows, sorted(functions), extensions)
 

@@ -1,0 +1,68 @@
+/* DNS providers: what lays and removes the TXT records that prove control of a domain.
+ *
+ * A provider is a plain record. Have one of the constructors below fill it, or fill it with
+ * callbacks of your own. Errors have the domain "zrt.acme.dns". */
+#ifndef ZACME_DNS_H
+#define ZACME_DNS_H
+
+#include "zrt/net_engine.h"
+
+typedef enum zacmednserror {
+  ZACME_DNS_ERROR_ARGUMENT = 1,
+  ZACME_DNS_ERROR_CREDENTIAL = 2,
+  ZACME_DNS_ERROR_ZONE = 3, /* reserved */
+  ZACME_DNS_ERROR_PROTOCOL = 4,
+  ZACME_DNS_ERROR_NETWORK = 5 /* reserved: the HTTP client's error stays */
+} zacmednserror;
+
+#define ZACME_DNS_CAP_PROPAGATE 0x00000001u
+
+typedef struct zacmednsprovider zacmednsprovider;
+
+/* They block the thread that issues. `sFqdn` is "_acme-challenge." and the domain, without a final
+ * dot; finding its zone is the provider's job. */
+
+/* Adds a value and leaves the name's others alone: a domain and its wildcard share one name. */
+typedef bool (*zacmednsaddproc)(zacmednsprovider* pProvider, zstrview sFqdn, zstrview sTxt);
+/* True also when the value is gone already. */
+typedef bool (*zacmednsremoveproc)(zacmednsprovider* pProvider, zstrview sFqdn, zstrview sTxt);
+/* Returns when the value can be seen from outside. */
+typedef bool (*zacmednspropagateproc)(zacmednsprovider* pProvider, zstrview sFqdn, zstrview sTxt);
+
+struct zacmednsprovider {
+  cstr sId;
+  uint32 iCaps;
+  ptr pContext;
+  zacmednsaddproc Add;
+  zacmednsremoveproc Remove;
+  /* Used only with ZACME_DNS_CAP_PROPAGATE. Otherwise the client asks its resolvers. */
+  zacmednspropagateproc Propagate;
+};
+
+/* Whether it has sId, Add and Remove. */
+ZRT_API ZRT_NODISCARD bool zrtAcmeDnsProviderValidate(const zacmednsprovider* pProvider);
+
+/* The ids of the built-in providers: "ali", "cf", "tencent", "aws" and "huawei". */
+ZRT_API size_t zrtAcmeDnsProviderCount(void);
+ZRT_API cstr zrtAcmeDnsProviderId(size_t iIndex);
+
+/* ---- The built-in providers ----
+ *
+ * ConfigInit sets every member to NULL. The constructor copies the texts; the credentials are
+ * required, and sEndpoint is a host, with a port if need be, in place of the service's own. Without
+ * an engine the provider starts one. ProviderUnit frees what the constructor made. Both ConfigInit
+ * and ProviderUnit accept NULL. Remove deletes only what the same provider's Add has laid. */
+
+/* Alibaba Cloud DNS. */
+typedef struct zacmednaliconfig {
+  cstr sAccessKeyId;
+  cstr sAccessKeySecret;
+  cstr sEndpoint;
+} zacmednaliconfig;
+
+ZRT_API void zrtAcmeDnsAliConfigInit(zacmednaliconfig* pConfig);
+ZRT_API bool zrtAcmeDnsAli(const zacmednaliconfig* pConfig, znetengine* pBorrowedEngine,
+                           zacmednsprovider* pProvider);
+ZRT_API void zrtAcmeDnsAliProviderUnit(zacmednsprovider* pProvider);
+
+#endif

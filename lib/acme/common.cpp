@@ -1,0 +1,61 @@
+#include "acme/common.h"
+
+#include <cstdio>
+#include <cstring>
+
+#include "zrt/codec.h"
+#include "zrt/core/ascii.h"
+#include "zrt/environment.h"
+
+namespace zrt::acme {
+
+Failed ErrorCode::fail(zerrkind kind, cstr format, ...) const {
+  char message[512];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(message, sizeof message, format, arguments);
+  va_end(arguments);
+  return zrt::fail({.Kind = kind, .Code = code, .Domain = domain, .Message = message});
+}
+
+Failed ErrorCode::wrap(zerrkind kind, cstr message) const {
+  ErrorPtr cause(zrtTakeError());
+  return zrt::fail(
+      {.Kind = kind, .Code = code, .Domain = domain, .Message = message, .Cause = cause.get()});
+}
+
+void trace(cstr format, ...) {
+  IsolateError quiet;
+  if (!Owned<char>(zrtEnvGet("ZACME_DEBUG"))) return;
+  char line[2048];
+  va_list arguments;
+  va_start(arguments, format);
+  std::vsnprintf(line, sizeof line, format, arguments);
+  va_end(arguments);
+  std::puts(line);
+  std::fflush(stdout);
+}
+
+void appendPercentEncoded(StringBuilder& out, std::string_view text) {
+  for (char c : text) {
+    bool unreserved = ascii::isAlnum(c) || c == '-' || c == '.' || c == '_' || c == '~';
+    unreserved ? out.append(c) : out.appendFormat("%%%02X", static_cast<uint8>(c));
+  }
+}
+
+void appendBase64Url(StringBuilder& out, zbytesview data) {
+  constexpr zbase64config kConfig{nullptr, ZBASE64_URL | ZBASE64_NO_PADDING};
+  size_t size = (data.Size * 4 + 2) / 3;
+  char* room = out.room(size);
+  if (room && zrtBase64Encode(data.Data, data.Size, room, size + 1, &size, &kConfig)) {
+    out.setEnd(room + size);
+  }
+}
+
+void freeSecret(char* text) {
+  if (!text) return;
+  zrtSecureZero(text, std::strlen(text));
+  zrtFree(text);
+}
+
+}  // namespace zrt::acme

@@ -1,0 +1,47 @@
+// What all of the ACME library uses: its way to fail, its trace, and a few kinds of text.
+#pragma once
+
+#include "fetch/exchange.h"
+#include "fetch/json.h"
+#include "zrt/core/error.h"
+
+namespace zrt::acme {
+
+using fetch::appendJsonString;
+using fetch::Json;
+using fetch::JsonDocument;
+using fetch::Request;
+using fetch::Response;
+using text::StringBuilder;
+
+// One code of one domain: `constexpr ErrorCode kOrder{"zrt.acme.flow", ZACME_FLOW_ERROR_ORDER};`
+struct ErrorCode {
+  cstr domain;
+  int32 code;
+
+  [[gnu::cold, gnu::format(printf, 3, 4)]] Failed fail(zerrkind kind, cstr format, ...) const;
+  // For a step that has just failed: its error becomes the cause.
+  [[gnu::cold]] Failed wrap(zerrkind kind, cstr message) const;
+  Failed refuse(cstr message) const { return fail(ZERR_ARGUMENT, "%s", message); }
+};
+
+// Prints a line if ZACME_DEBUG is set. Never give it a key or a credential.
+[[gnu::format(printf, 1, 2)]] void trace(cstr format, ...);
+
+inline bool hasText(cstr text) { return text && *text; }
+
+// Appends all the pieces. Like every step of a builder, it is checked by `failed()` at the end.
+inline void append(StringBuilder& out, std::initializer_list<std::string_view> pieces) {
+  for (std::string_view piece : pieces) out.append(piece);
+}
+
+// Escapes all but the unreserved characters of a URL.
+void appendPercentEncoded(StringBuilder& out, std::string_view text);
+// Without padding.
+void appendBase64Url(StringBuilder& out, zbytesview data);
+
+// A text on the heap that is wiped before it is freed.
+void freeSecret(char* text);
+using SecretText = Handle<char, freeSecret>;
+
+}  // namespace zrt::acme
