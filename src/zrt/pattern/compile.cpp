@@ -92,8 +92,9 @@ class Compiler {
     }
     std::ranges::sort(children, [&](uint32 a, uint32 b) { return compare(via(a), via(b)) < 0; });
     auto childrenBy = [&](Kind kind) -> Nodes {
-      return std::ranges::equal_range(children, kind, {},
-                                      [&](uint32 node) { return via(node).kind; });
+      auto kindOf = [&](uint32 node) { return via(node).kind; };
+      return {std::ranges::lower_bound(children, kind, {}, kindOf),
+              std::ranges::upper_bound(children, kind, {}, kindOf)};
     };
     return stateOf(childrenBy(Kind::kWhole), {}, &state.anyField) &&
            addAffixes(state, childrenBy(Kind::kAffix), childrenBy(Kind::kWhole)) &&
