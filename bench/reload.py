@@ -19,7 +19,12 @@ ROUNDS, SECONDS = [int(word) for word in sys.argv[1:]] + [5, 3][len(sys.argv) - 
 RELOADER = {"class": "custom", "name": "reloader",
             "devfile": str(PROJECT / "examples/reload/on_hangup.c")}
 # The example, with its database in the benchmark's folder and /hello answered in front of it.
-EXAMPLE = (PROJECT / "examples/site/site.c").read_text().replace("RequestProc", "exampleProc")
+EXAMPLE = (
+    (PROJECT / "examples/site/site.c").read_text()
+    .replace("RequestProc", "exampleProc")
+    .replace("  reloadWhenSaved(host);", "")
+    .replace('#include "', f'#include "{PROJECT}/examples/site/')
+)
 
 
 def edit_corvane(folder, answer):

@@ -38,6 +38,23 @@ def post(target, body):
     return request(target, "POST", f"Host: test\r\nContent-Length: {len(body)}\r\n") + body
 
 
+UPGRADE = (
+    "Upgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\n"
+    "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
+)
+
+
+def upgrade(more="", host="test", target="/"):
+    return request(target, fields=f"Host: {host}\r\n{UPGRADE}{more}")
+
+
+def frame(first, payload):
+    """Masked with zeros, and no longer than 65535 bytes."""
+    size = len(payload)
+    length = bytes([0x80 | size]) if size < 126 else b"\xfe" + size.to_bytes(2)
+    return bytes([first]) + length + bytes(4) + payload
+
+
 class Client:
     def __init__(self, port, receive_buffer=None, secure=None):
         """`secure` turns the connected socket into one that speaks TLS."""

@@ -7,7 +7,7 @@ import signal
 import socket
 import unittest
 
-from harness import BUILD, PLAIN, PROJECT, ServerTest, eventually, post, request
+from harness import BUILD, PLAIN, PROJECT, ServerTest, eventually, request
 
 SCRIPT_HEAD = "#include <cvnbase.h>\n#include <stdio.h>\n"
 
@@ -159,23 +159,6 @@ class Process(ServerTest):
         for kind in ["http", "custom"]:
             server = self.start(devfile="site.c", **{"class": kind}).wait_for("fired")
             self.assertIn("returns\nunit\n", server.stop())
-
-    def test_the_example_keeps_its_notes(self):
-        site = shutil.copytree(PROJECT / "examples/site", self.folder / "site")
-        config = (site / "cvn.json").read_text().replace("8080", str(self.port))
-        self.write("site/cvn.json", config)
-        program = shutil.copy(BUILD / "cvn", site)
-        server = self.launch(program=program).wait_for("[cvn] running")
-        self.assertIn(b"Corvane is running", server.get("/").body)
-        client = server.connect().send(
-            post("/api/notes", '{"text": "caf\u00e9"}'.encode()) + post("/api/notes", b"[")
-        )
-        self.assertEqual((client.read().status, client.read().status), (201, 400))
-        server.stop()
-        notes = json.loads(
-            self.launch(program=program).wait_for("[cvn] running").get("/api/notes").body
-        )
-        self.assertEqual([note["text"] for note in notes], ["caf\u00e9"])
 
     @unittest.skipUnless(PLAIN, "the sanitizers report crashes their own way")
     def test_a_crash_leaves_a_private_report(self):

@@ -6,7 +6,7 @@ import unittest
 
 import websockets
 
-from harness import Client, request
+from harness import UPGRADE, Client, frame, request, upgrade
 from reloading import ReloadTest, secure, trusting
 
 SCRIPT = r"""
@@ -30,22 +30,6 @@ void WsClose(CVN_HostInfo* host, zwsstream* ws, uint16 code, zstrview reason) {
   printf("> closed %d %.*s\n", code, (int)reason.Size, reason.Data);
 }
 """
-
-UPGRADE = (
-    "Upgrade: websocket\r\nConnection: Upgrade\r\nSec-WebSocket-Version: 13\r\n"
-    "Sec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n"
-)
-
-
-def upgrade(more="", host="test"):
-    return request("/", fields=f"Host: {host}\r\n{UPGRADE}{more}")
-
-
-def frame(first, payload):
-    """Masked with zeros, and no longer than 65535 bytes."""
-    size = len(payload)
-    length = bytes([0x80 | size]) if size < 126 else b"\xfe" + size.to_bytes(2)
-    return bytes([first]) + length + bytes(4) + payload
 
 
 class WebSockets(ReloadTest):

@@ -1,112 +1,194 @@
-/* A guestbook. /api/notes lists the notes as JSON and takes new ones, which SQLite keeps beside the
- * server's executable. Every other request is answered from the files in www. */
-#include <cvnbase.h>
+/* A guestbook. Save this file while the server runs: the open pages show the change at once, and
+ * the count of visits goes on. A mistake shows on the console, and the old version keeps serving.
+ */
 #include <sqlite3.h>
-#include <stdio.h>
-#include <string.h>
 
-/* Requests arrive on several workers at once; SQLite serialises the calls on this connection. */
+#include "live.h"
+#include "web.h"
+
+static const char kPage[] =
+    "<!DOCTYPE html><html lang=en><meta charset=utf-8><title>Corvane guestbook</title>"
+    "<meta name=viewport content='width=device-width, initial-scale=1'>"
+    "<link rel=icon href=/logo.svg><link rel=stylesheet href=/style.css>"
+    "<script src=/app.js defer></script>"
+    "<header><img src=/logo.svg alt='' width=56 height=56><h1>Corvane is running</h1></header>"
+    "<p>This page comes from <code>examples/site/site.c</code>. Change that file and save it: the "
+    "page follows, and still counts {$visits} {?visits == 1:visit:visits}. New notes appear in "
+    "every open window.</p>"
+    "<form><input name=text aria-label='Your note' placeholder='Leave a note' maxlength=500 "
+    "required><button>Sign</button></form><p id=status role=status></p>"
+    "<ul id=notes>{#foreach: notes}<li>{$text}<time>{$written}</time></li>{#end}</ul>";
+
+/* Requests arrive on several workers at once. SQLite serialises the calls on its connection, and
+ * a template and a pattern never change. */
 static sqlite3* database;
+static ztemplate* page;
+static zpattern* routes;
+static zatomic64 visits;
 
-static zstrview view(const char* text) { return (zstrview){text, strlen(text)}; }
+/* ---- Notes ---- */
 
-void ServiceInit(CVN_HostInfo* host) {
-  zstrview name = view("site.db"); /* unless cvn.json names another */
-  zrtValueGetString(zrtValueObjectGet(host->Server->Custom, view("database")), &name);
+/* The rows of a statement with one parameter, as an array of objects. NULL if it fails. */
+static zvalue* query(const char* sql, zstrview parameter) {
+  sqlite3_stmt* statement;
+  sqlite3_prepare_v2(database, sql, -1, &statement, NULL);
+  sqlite3_bind_text(statement, 1, parameter.Data, parameter.Size, SQLITE_STATIC);
+  zvalue* rows = zrtValueArray();
+  int result;
+  while ((result = sqlite3_step(statement)) == SQLITE_ROW) {
+    zvalue* row = zrtValueObject();
+    for (int i = 0; i < sqlite3_column_count(statement); ++i) {
+      zrtValueObjectSetNew(row, TEXT(sqlite3_column_name(statement, i)),
+                           zrtValueString(TEXT((cstr)sqlite3_column_text(statement, i))));
+    }
+    zrtValueArrayAppendNew(rows, row);
+  }
+  sqlite3_finalize(statement);
+  if (result == SQLITE_DONE) return rows;
+  zrtValueRelease(rows);
+  return NULL;
+}
+
+/* The newest notes, or with ?search=... the newest that contain those words. */
+static zvalue* newestNotes(CVN_HttpReq* request) {
+  char* search = parameterOf(request, "search");
+  zvalue* notes = query("SELECT * FROM notes WHERE instr(text, ?) ORDER BY id DESC LIMIT 20",
+                        TEXT(search ? search : ""));
+  zrtFree(search);
+  return notes;
+}
+
+/* Releases the rows. */
+static CVN_RequestResult replyRows(CVN_HttpReq* request, int status, zvalue* rows) {
+  if (!rows) return refuse(request, 500, "the database failed");
+  replyJson(request, status, rows);
+  zrtValueRelease(rows);
+  return CVN_OK;
+}
+
+/* ---- Routes ---- */
+
+static CVN_RequestResult showPage(CVN_HttpReq* request, zstrview* captures) {
+  zvalue* data = zrtValueObject();
+  int64 count = zrtAtomic64FetchAdd(&visits, 1, ZMEMORY_RELAXED) + 1;
+  zrtValueObjectSetNew(data, TEXT("visits"), zrtValueInt(count));
+  zrtValueObjectSetNew(data, TEXT("notes"), newestNotes(request));
+  ztemplaterenderconfig config;
+  zrtTemplateRenderHtmlConfigInit(&config); /* escapes what visitors wrote */
+  config.Root = data;
+  zstrbuf html = {0};
+  if (zrtTemplateRenderTo(page, &config, &html)) {
+    reply(request, 200, "text/html; charset=utf-8", zrtStrBufView(&html));
+  } else {
+    refuse(request, 500, zrtErrorMessage(zrtGetError()));
+  }
+  zrtStrBufFree(&html);
+  zrtValueRelease(data);
+  return CVN_OK;
+}
+
+static CVN_RequestResult listNotes(CVN_HttpReq* request, zstrview* captures) {
+  return replyRows(request, 200, newestNotes(request));
+}
+
+static CVN_RequestResult showNote(CVN_HttpReq* request, zstrview* captures) {
+  return replyRows(request, 200, query("SELECT * FROM notes WHERE id = ?", captures[0]));
+}
+
+static CVN_RequestResult addNote(CVN_HttpReq* request, zstrview* captures) {
+  zstrbuf body = {0};
+  zvalue* note = readBody(request, &body) ? zrtJsonParse(zrtStrBufView(&body)) : NULL;
+  zstrview text = {0};
+  zrtValueGetString(zrtValueObjectGet(note, TEXT("text")), &text);
+  zvalue* added = text.Size ? query("INSERT INTO notes (text) VALUES (?) RETURNING *", text) : NULL;
+  zrtValueRelease(note);
+  zrtStrBufFree(&body);
+  if (text.Size == 0) return refuse(request, 400, "send a JSON object with a \"text\"");
+  char* json = zrtJsonStringify(added, false, NULL);
+  if (json) tellPages(request->server->Engine, json);
+  zrtFree(json);
+  return replyRows(request, 201, added);
+}
+
+typedef CVN_RequestResult (*Handler)(CVN_HttpReq* request, zstrview* captures);
+
+static const zpatternspec kRoutes[] = {
+    {ZRT_STR_INIT("GET/"), showPage},           {ZRT_STR_INIT("GET/live"), openPage},
+    {ZRT_STR_INIT("GET/api/notes"), listNotes}, {ZRT_STR_INIT("GET/api/notes/{id}"), showNote},
+    {ZRT_STR_INIT("POST/api/notes"), addNote},
+};
+
+CVN_RequestResult RequestProc(CVN_HttpReq* request) {
+  const zhttp1head* head = request->head;
+  zstrview method = head->MethodCode == ZHTTP_METHOD_HEAD ? TEXT("GET") : head->Method;
+  char* route = zrtStrConcat(method, pathOf(request));
+  zstrview captures[4];
+  zpatternmatch match;
+  CVN_RequestResult result = CVN_FALLBACK; /* to the files in www */
+  if (route && zrtPatternMatch(routes, TEXT(route), captures, 4, &match) == ZPATTERN_MATCH) {
+    result = ((Handler)match.Value)(request, captures);
+  }
+  zrtFree(route);
+  return result;
+}
+
+/* ---- Starting, reloading and stopping ---- */
+
+static ztime saved;
+
+static void reloadWhenSaved(ptr data) {
+  CVN_HostInfo* host = data;
+  zfileinfo file;
+  if (zrtPathStat(host->DevFile, true, &file) && file.Changed != saved) {
+    if (saved) cvnReloadHost(host);
+    saved = file.Changed;
+  }
+  cvnTimerAfter(host, 200, reloadWhenSaved, host);
+}
+
+/* Beside the executable, under a name that begins with a dot, which is never served. */
+static void openDatabase(CVN_HostInfo* host) {
+  zstrview name = TEXT(".site.db"); /* unless cvn.json names another */
+  zrtValueGetString(zrtValueObjectGet(host->Server->Custom, TEXT("database")), &name);
   char* path = zrtPathJoin(cvnAppPath(), name.Data);
   if (sqlite3_open(path, &database) != SQLITE_OK ||
-      sqlite3_exec(database, "CREATE TABLE IF NOT EXISTS notes (written TEXT, text TEXT)", NULL,
-                   NULL, NULL) != SQLITE_OK) {
+      sqlite3_busy_timeout(database, 1000) != SQLITE_OK || /* two versions overlap in a reload */
+      sqlite3_exec(database,
+                   "CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, text TEXT, "
+                   "written TEXT DEFAULT (strftime('%Y-%m-%d %H:%M UTC')))",
+                   NULL, NULL, NULL) != SQLITE_OK) {
     printf("cannot open %s: %s\n", path, sqlite3_errmsg(database));
   }
   zrtFree(path);
 }
 
-void ServiceUnit(CVN_HostInfo* host) { sqlite3_close(database); }
+void ServiceInit(CVN_HostInfo* host) {
+  openDatabase(host);
+  page = zrtTemplateCompile(TEXT(kPage));
+  routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
+  if (!page || !routes) puts(zrtErrorMessage(zrtGetError()));
+  zrtMutexInit(&pagesLock);
+  zrtPtrArrayInit(&pages);
 
-/* Sends the value as JSON, and releases it. */
-static CVN_RequestResult reply(CVN_HttpReq* request, int status, zvalue* value) {
-  size_t size = 0;
-  char* json = zrtJsonStringify(value, false, &size);
-  char head[160];
-  int headSize = snprintf(head, sizeof head,
-                          "HTTP/1.1 %d %s\r\nContent-Type: application/json\r\n"
-                          "Content-Length: %zu\r\n\r\n",
-                          status, zrtHttpStatusText(status).Data, size);
-  znetspan spans[] = {{(cbytes)head, headSize}, {(cbytes)json, size}};
-  size_t taken; /* all of it, up to 256 KiB */
-  if (request->tls) zrtTlsStreamSendVec(request->tls, spans, 2, &taken);
-  if (request->tcp) zrtNetStreamSendVec(request->tcp, spans, 2);
-  zrtFree(json);
-  zrtValueRelease(value);
-  return CVN_OK;
+  zvalue* handedOver = cvnSwapTake(host);
+  int64 count = 0;
+  zrtValueGetInt(handedOver, &count);
+  zrtAtomic64Init(&visits, count);
+  zrtValueRelease(handedOver);
+  reloadWhenSaved(host);
 }
 
-static CVN_RequestResult refuse(CVN_HttpReq* request, int status, const char* why) {
-  zvalue* answer = zrtValueObject();
-  zrtValueObjectSetNew(answer, view("error"), zrtValueString(view(why)));
-  return reply(request, status, answer);
+/* A new version has compiled, and is about to take over. */
+bool ServiceSwap(CVN_HostInfo* host, zvalue** handedOver) {
+  tellPages(host->Server->Engine, "\"reload\"");
+  *handedOver = zrtValueInt(zrtAtomic64Load(&visits, ZMEMORY_RELAXED));
+  return true;
 }
 
-/* The whole body has arrived. Its bytes stay in the stream's buffer while the reader decodes them.
- */
-static zvalue* parseBody(CVN_HttpReq* request) {
-  uint8 wire[8192];
-  const znetbuf* input =
-      request->tls ? zrtTlsStreamBuffer(request->tls) : zrtNetStreamBuffer(request->tcp);
-  zbytesview rest = {wire, zrtNetBufPeek(input, 0, wire, sizeof wire)};
-  zstrbuf text = {0};
-  zbytesview data;
-  size_t used;
-  while (zrtHttp1BodyRead(request->body, rest, false, &used, &data, NULL) == ZHTTP1_BODY_DATA) {
-    zrtStrBufAppend(&text, (zstrview){(cstr)data.Data, data.Size});
-    rest = (zbytesview){rest.Data + used, rest.Size - used};
-  }
-  zvalue* value = zrtJsonParse((zstrview){text.Data, text.Size});
-  zrtStrBufFree(&text);
-  return value;
-}
-
-static CVN_RequestResult listNotes(CVN_HttpReq* request, int status) {
-  zvalue* notes = zrtValueArray();
-  sqlite3_stmt* query;
-  sqlite3_prepare_v2(database, "SELECT written, text FROM notes ORDER BY rowid DESC LIMIT 20", -1,
-                     &query, NULL);
-  while (sqlite3_step(query) == SQLITE_ROW) {
-    zvalue* note = zrtValueObject();
-    for (int column = 0; column < 2; ++column) {
-      zrtValueObjectSetNew(note, view(sqlite3_column_name(query, column)),
-                           zrtValueString(view((cstr)sqlite3_column_text(query, column))));
-    }
-    zrtValueArrayAppendNew(notes, note);
-  }
-  sqlite3_finalize(query);
-  return reply(request, status, notes);
-}
-
-static bool store(zstrview text) {
-  sqlite3_stmt* insert;
-  sqlite3_prepare_v2(database, "INSERT INTO notes VALUES (strftime('%Y-%m-%dT%H:%M:%SZ'), ?)", -1,
-                     &insert, NULL);
-  sqlite3_bind_text(insert, 1, text.Data, text.Size, SQLITE_STATIC);
-  bool stored = sqlite3_step(insert) == SQLITE_DONE;
-  sqlite3_finalize(insert);
-  return stored;
-}
-
-static CVN_RequestResult addNote(CVN_HttpReq* request) {
-  zvalue* note = parseBody(request);
-  zstrview text = {0};
-  zrtValueGetString(zrtValueObjectGet(note, view("text")), &text);
-  bool stored = text.Size > 0 && store(text);
-  zrtValueRelease(note);
-  if (text.Size == 0) return refuse(request, 400, "send a JSON object with a \"text\"");
-  return stored ? listNotes(request, 201) : refuse(request, 500, "the note could not be stored");
-}
-
-CVN_RequestResult RequestProc(CVN_HttpReq* request) {
-  if (!zrtStrEqual(request->head->Target, view("/api/notes"))) return CVN_FALLBACK;
-  if (request->head->MethodCode == ZHTTP_METHOD_GET) return listNotes(request, 200);
-  if (request->head->MethodCode == ZHTTP_METHOD_POST) return addNote(request);
-  return CVN_FALLBACK;
+void ServiceUnit(CVN_HostInfo* host) {
+  zrtPtrArrayUnit(&pages);
+  zrtMutexUnit(&pagesLock);
+  zrtPatternRelease(routes);
+  zrtTemplateRelease(page);
+  sqlite3_close(database);
 }

@@ -3,27 +3,29 @@ const statusLine = document.querySelector("#status");
 
 function item(note) {
   const time = document.createElement("time");
-  time.textContent = new Date(note.written).toLocaleString();
+  time.textContent = note.written;
   const line = document.createElement("li");
   line.append(note.text, time);
   return line;
 }
 
-async function show(options) {
+const live = new WebSocket(`${location.origin.replace("http", "ws")}/live`);
+live.onmessage = (event) => {
+  const message = JSON.parse(event.data);
+  if (message === "reload") setTimeout(() => location.reload(), 200);
+  else document.querySelector("#notes").prepend(...message.map(item));
+};
+live.onclose = () => (statusLine.textContent = "The server has gone.");
+
+form.addEventListener("submit", async (event) => {
+  event.preventDefault();
   try {
-    const response = await fetch("/api/notes", options);
-    const answer = await response.json();
-    if (!response.ok) throw new Error(answer.error);
-    document.querySelector("#notes").replaceChildren(...answer.map(item));
-    statusLine.textContent = answer.length ? "" : "No notes yet.";
+    const body = JSON.stringify({ text: form.elements.text.value });
+    const response = await fetch("/api/notes", { method: "POST", body });
+    if (!response.ok) throw new Error(await response.text());
     form.reset();
+    statusLine.textContent = "";
   } catch (error) {
     statusLine.textContent = `That did not work: ${error.message}`;
   }
-}
-
-form.addEventListener("submit", (event) => {
-  event.preventDefault();
-  show({ method: "POST", body: JSON.stringify({ text: form.elements.text.value }) });
 });
-show();

@@ -1,0 +1,110 @@
+"""The examples, used as their comments say."""
+import json
+import shutil
+import socket
+import unittest
+
+from harness import BUILD, PATIENCE, PROJECT, Client, ServerTest
+from harness import eventually, frame, post, request, upgrade
+
+
+class Page(Client):
+    """A WebSocket for short texts. Once its ping is answered, the script has it."""
+
+    def __init__(self, port, target="/"):
+        super().__init__(port)
+        assert self.send(upgrade(target=target)).read().status == 101
+        assert self.send(frame(0x89, b"")).receive() == ""
+
+    def receive(self):
+        return self.input.read(self.input.read(2)[1]).decode()
+
+
+class Examples(ServerTest):
+    def copy(self, name):
+        """The server stands beside the copy, and takes free ports for those from 8080 on."""
+        shutil.copytree(PROJECT / "examples", self.folder / "examples")
+        self.site = self.folder / "examples" / name
+        self.program = shutil.copy(BUILD / "cvn", self.folder)
+        self.ports = [self.port] + [self.reserve_port() for _ in range(4)]
+        config = json.loads((self.site / "cvn.json").read_text())
+        for service in config["services"]:
+            service["port"] = self.ports[service.get("port", 8080) - 8080]
+        config["engine"] = {"workers": 2}
+        (self.site / "cvn.json").write_text(json.dumps(config))
+        return self
+
+    def serve(self):
+        return self.launch(self.site / "cvn.json", program=self.program).wait_for("[cvn] running")
+
+    def test_the_guestbook_keeps_its_notes_and_pushes_them(self):
+        server = self.copy("site").serve()
+        pages = [Page(self.port, "/live") for _ in range(3)]
+        long = json.dumps({"text": "x" * 3500}).encode()
+        client = server.connect().send(
+            post("/api/notes", '{"text": "<café> au lait"}'.encode())
+            + post("/api/notes", b"[")
+            + request("/api/notes", "POST", "Host: test\r\nTransfer-Encoding: chunked\r\n")
+            + b"".join(b"1\r\n%c\r\n" % byte for byte in long) + b"0\r\n\r\n"
+        )
+        self.assertEqual([client.read().status for _ in range(3)], [201, 400, 201])
+        for page in pages:
+            self.assertEqual(json.loads(page.receive())[0]["text"], "<café> au lait")
+        server.stop()
+
+        client = self.serve().connect()
+        self.assertEqual(client.send(request("/", "HEAD")).read(with_body=False).status, 200)
+        self.assertIn("<li>&lt;café&gt; au lait".encode(), client.get("/?x=1").body)
+        for target in ["/api/notes/1", "/api/notes?a=b&search=%C3%A9%3E+au"]:
+            notes = json.loads(client.get(target).body)
+            self.assertEqual([note["text"] for note in notes], ["<café> au lait"])
+        self.assertEqual(client.get("/style.css").status, 200)
+
+    def test_the_guestbook_follows_its_script(self):
+        server = self.copy("site").serve()
+        script = (self.site / "site.c").read_text()
+        client, page = server.connect(), Page(self.port, "/live")
+        self.assertIn(b"counts 1 visit.", client.get("/").body)
+        self.write("next.c", script + "mistake").rename(self.site / "site.c")
+        server.wait_for("site.c:")
+        self.assertIn(b"counts 2 visits.", client.get("/").body)
+        self.write("next.c", script.replace("is running", "has changed"))
+        (self.folder / "next.c").rename(self.site / "site.c")
+        self.assertEqual(page.receive(), '"reload"')
+        body = eventually(lambda: b"has changed" in (body := client.get("/").body) and body)
+        self.assertNotIn(b"counts 1 visit.", body)
+
+    def test_streams(self):
+        server = self.copy("streams").serve()
+        events, numbers, quitter = [
+            server.connect().send(request(target)) for target in ["/events", "/numbers", "/numbers"]
+        ]
+        self.assertEqual(events.read().fields["Content-Type"], "text/event-stream")
+        for _ in range(2):
+            self.assertRegex(events.input.readline() + events.input.readline(), rb"^data: .*Z\n\n$")
+        quitter.read()
+        quitter.close()
+        numbers.read()
+        self.assertTrue(numbers.rest() == b"".join(b"%d\n" % n for n in range(1, 1_000_001)))
+
+    def test_sockets(self):
+        self.copy("sockets").serve()
+        _, lines, datagrams, messages, clock = self.ports
+        client = Client(lines).send(b"one\ntw")
+        self.assertEqual(client.input.readline(), b"one\n")
+        self.assertEqual(client.send(b"o\n").input.readline(), b"two\n")
+        udp = self.enterContext(socket.socket(type=socket.SOCK_DGRAM))
+        udp.settimeout(PATIENCE)
+        udp.sendto(b"three", ("127.0.0.1", datagrams))
+        self.assertEqual(udp.recv(100), b"three")
+        self.assertEqual(Page(messages).send(frame(0x81, b"four")).receive(), "four")
+        self.assertRegex(Client(clock).rest(), rb"^\d{4}-.*Z\n$")
+
+    def test_the_desktop_app_serves_its_page(self):
+        server = self.copy("desktop").serve()
+        self.assertIn(b"<output", server.get("/").body)
+        self.assertRegex(server.get("/load").body, rb"^\d+\.\d+ ")
+
+
+if __name__ == "__main__":
+    unittest.main()
