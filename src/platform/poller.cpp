@@ -12,7 +12,10 @@
 namespace zrt::platform {
 namespace {
 
-constexpr uint32_t kSocketChanges = EPOLLIN | EPOLLPRI | EPOLLOUT | EPOLLRDHUP;
+uint32_t socketChanges(bool room) {
+  uint32_t input = EPOLLIN | EPOLLPRI | EPOLLRDHUP;
+  return room ? input | EPOLLOUT : input;
+}
 
 int toMilliseconds(uint64_t timeout) {
   if (timeout == UINT64_MAX) return -1;
@@ -30,9 +33,13 @@ int Poller::open() {
   return watch(EPOLL_CTL_ADD, wake_.get(), EPOLLIN, -1);
 }
 
-int Poller::add(int socket) { return watch(EPOLL_CTL_ADD, socket, kSocketChanges, socket); }
+int Poller::add(int socket, bool room) {
+  return watch(EPOLL_CTL_ADD, socket, socketChanges(room), socket);
+}
 
-int Poller::repeat(int socket) { return watch(EPOLL_CTL_MOD, socket, kSocketChanges, socket); }
+int Poller::repeat(int socket, bool room) {
+  return watch(EPOLL_CTL_MOD, socket, socketChanges(room), socket);
+}
 
 int Poller::watch(int action, int descriptor, uint32_t flags, int64_t data) {
   epoll_event event{flags | EPOLLET, {.u64 = static_cast<uint64_t>(data)}};

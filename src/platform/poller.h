@@ -39,10 +39,11 @@ class Poller {
   int descriptor() const { return poller_.get(); }
 
   // Reports the socket's present state, and then every change, until it is closed. A child process
-  // that has not yet dropped its copy of the descriptor can delay that end.
-  int add(int socket);
-  // Reports an added socket's present state once more.
-  int repeat(int socket);
+  // that has not yet dropped its copy of the descriptor can delay that end. Room to write is
+  // reported only with `room`.
+  int add(int socket, bool room);
+  // Reports an added socket's present state once more, and goes on with this `room`.
+  int repeat(int socket, bool room);
 
   // `timeout` is in microseconds, rounded up to milliseconds; UINT64_MAX is none. May return early
   // without events.

@@ -80,8 +80,12 @@ void Proactor::work(Socket* socket, Lane& lane) {
       complete(operation, outcome);
     } else if (lane.ready) {  // It gives others a turn, and no edge would bring it back.
       lane.ready = false;
-      poller_.repeat(socket->descriptor.get());
+      poller_.repeat(socket->descriptor.get(), socket->hearsOfRoom);
     }
+  }
+  bool needsRoom = socket->isStream() || !socket->writes.waiting.empty();
+  if (std::exchange(socket->hearsOfRoom, needsRoom) != needsRoom) {
+    poller_.repeat(socket->descriptor.get(), needsRoom);
   }
 }
 
@@ -112,7 +116,8 @@ int Proactor::attach(Socket* socket) {
   if (descriptor >= sockets_.size() && !sockets_.resize(descriptor + 1)) {
     return platform::kOutOfMemory;
   }
-  if (int error = poller_.add(descriptor)) return error;
+  socket->hearsOfRoom = socket->isStream();
+  if (int error = poller_.add(descriptor, socket->hearsOfRoom)) return error;
   sockets_[descriptor] = socket;
   socket->proactor = this;
   socket->reads.ready = socket->errors.ready = false;  // If they are, the next poll says so.

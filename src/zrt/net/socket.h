@@ -79,6 +79,9 @@ struct znetsocketobject {
   // find that out. Not so once a hang-up, an error or urgent data waits behind the bytes: nothing
   // would announce those again.
   bool shortReadDrains = true;
+  // Whether the system is to announce room to write. To a datagram socket it would do so after
+  // every send, at the cost of a poll, so there it is asked only while an operation waits for room.
+  bool hearsOfRoom = false;
   znetsocket nextAbandoned = nullptr;
 };
 

@@ -232,6 +232,17 @@ TEST_F(Udp, HoldsSendsToItsBudgetsAndSendsThemBeforeItCloses) {
   EXPECT_FAILS(zrtNetUdpWritableAsync(udp, 11), ZERR_RANGE);
 }
 
+TEST_F(Udp, SendsOnWhenAFullSocketHasRoomAgain) {
+  open();
+  for (const char* text : {"once", "twice"}) {
+    engine.run([&] {
+      udp->socket()->writes.ready = false;  // As after AGAIN, which loopback never answers.
+      lend(text);
+    });
+    EXPECT_EQ(peerHears(), text);
+  }
+}
+
 TEST_F(Udp, AnAbortReleasesWhatItDropsAndCancelsWaits) {
   FuturePtr drained;
   engine.run([&] {
