@@ -20,12 +20,14 @@ Load = namedtuple("Load", "rate cost failures")  # The cost is in microseconds o
 SCRIPT = r"""
 #include <cvnbase.h>
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
-  static const char answer[] =
-      "HTTP/1.1 200 OK\r\nContent-Length: 5\r\nContent-Type: text/plain\r\n\r\nhello";
-  size_t taken;
+#define REST "Content-Length: 5\r\nContent-Type: text/plain\r\n\r\nhello"
+  static const char more[] = "HTTP/1.1 200 OK\r\n" REST;
+  static const char last[] = "HTTP/1.1 200 OK\r\nConnection: close\r\n" REST;
   if (!zrtStrEqual(request->head->Target, (zstrview){"/hello", 6})) return CVN_FALLBACK;
-  if (request->tcp) zrtNetStreamSend(request->tcp, answer, sizeof answer - 1);
-  if (request->tls) zrtTlsStreamSend(request->tls, answer, sizeof answer - 1, &taken);
+  bool keep = request->head->Flags & ZHTTP1_KEEP_ALIVE;
+  size_t size = (keep ? sizeof more : sizeof last) - 1;
+  if (request->tcp) zrtNetStreamSend(request->tcp, keep ? more : last, size);
+  if (request->tls) zrtTlsStreamSend(request->tls, keep ? more : last, size, &size);
   return CVN_OK;
 }
 """

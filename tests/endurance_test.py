@@ -20,11 +20,12 @@ RELOADS = 1500 if LONG else 18  # Every third is to fail.
 class Endurance(ReloadTest):
     def setUp(self):
         super().setUp()
-        self.ports = {name: self.reserve_port() for name in ["https", "tcp", "tcps", "udp", "ws"]}
+        protocols = ["https", "tcp", "tcps", "udp", "ws", "wss"]
+        self.ports = {name: self.reserve_port() for name in protocols}
         self.services = [
             self.service(**self.with_tls(self.ports["https"]), idle_timeout=600_000),
             self.service("tcp", port=self.ports["tcp"], **self.with_tls(self.ports["tcps"])),
-            self.service("ws", port=self.ports["ws"]),
+            self.service("ws", port=self.ports["ws"], **self.with_tls(self.ports["wss"])),
             self.service("udp", port=self.ports["udp"]),
         ]
         for each in self.services[1:]:
@@ -59,6 +60,7 @@ class Endurance(ReloadTest):
 
         return {
             "ws": websocket(Client(self.ports["ws"])),
+            "wss": websocket(Client(self.ports["wss"], secure=secure())),
             "http": kept(self.server.connect(), "/version", b"123456789"),
             "https": kept(https(), "/file", [b"content"]),
             "refresh": kept(https(), "/refresh?web", [b"1"]),

@@ -59,8 +59,9 @@ static CVN_RequestResult say(CVN_HttpReq* request, const char* format, ...) {
   va_list arguments;
   va_start(arguments, format);
   int size = vsprintf(body, format, arguments);
+  const char* last = request->head->Flags & ZHTTP1_KEEP_ALIVE ? "" : "Connection: close\r\n";
   send(request, response,
-       sprintf(response, "HTTP/1.1 200 OK\r\nContent-Length: %d\r\n\r\n%s", size, body));
+       sprintf(response, "HTTP/1.1 200 OK\r\n%sContent-Length: %d\r\n\r\n%s", last, size, body));
   return CVN_OK;
 }
 

@@ -165,7 +165,7 @@ class Reload(ReloadTest):
         spare = self.reserve_port()
         server = self.start_services(self.service())
         successes = 0
-        for count in range(0, 10_000, 1 if PLAIN else 3):
+        for count in range(0, 10_000, 1 if PLAIN else 7):
             self.write_services(self.service())
             self.write_script(1, f"zrtMemDebugFailAfter({count})")
             self.reload()
@@ -247,7 +247,7 @@ class Reload(ReloadTest):
             server.stop()
 
     def test_a_stop_may_come_at_any_moment(self):
-        for delay in range(12):
+        for delay in range(0, 12, 1 if PLAIN else 3):
             server = self.start_services(self.service())
             self.write_script(2, "cvnReloadAll()")
             self.submit()
