@@ -65,4 +65,53 @@ ZRT_API bool zrtAcmeDnsAli(const zacmednaliconfig* pConfig, znetengine* pBorrowe
                            zacmednsprovider* pProvider);
 ZRT_API void zrtAcmeDnsAliProviderUnit(zacmednsprovider* pProvider);
 
+/* Cloudflare, with a token that may edit the zone's DNS. */
+typedef struct zacmednscfconfig {
+  cstr sApiToken;
+  cstr sEndpoint;
+} zacmednscfconfig;
+
+ZRT_API void zrtAcmeDnsCfConfigInit(zacmednscfconfig* pConfig);
+ZRT_API bool zrtAcmeDnsCf(const zacmednscfconfig* pConfig, znetengine* pBorrowedEngine,
+                          zacmednsprovider* pProvider);
+ZRT_API void zrtAcmeDnsCfProviderUnit(zacmednsprovider* pProvider);
+
+/* Tencent Cloud DNSPod. */
+typedef struct zacmednstencentconfig {
+  cstr sSecretId;
+  cstr sSecretKey;
+  cstr sEndpoint;
+} zacmednstencentconfig;
+
+ZRT_API void zrtAcmeDnsTencentConfigInit(zacmednstencentconfig* pConfig);
+ZRT_API bool zrtAcmeDnsTencent(const zacmednstencentconfig* pConfig, znetengine* pBorrowedEngine,
+                               zacmednsprovider* pProvider);
+ZRT_API void zrtAcmeDnsTencentProviderUnit(zacmednsprovider* pProvider);
+
+/* Amazon Route 53. The key must be allowed ListHostedZonesByName, ListResourceRecordSets and
+ * ChangeResourceRecordSets. */
+typedef struct zacmednsawsconfig {
+  cstr sAccessKeyId;
+  cstr sSecretAccessKey;
+  cstr sRegion; /* for the signature; NULL or empty is "us-east-1" */
+  cstr sEndpoint;
+} zacmednsawsconfig;
+
+ZRT_API void zrtAcmeDnsAwsConfigInit(zacmednsawsconfig* pConfig);
+ZRT_API bool zrtAcmeDnsAws(const zacmednsawsconfig* pConfig, znetengine* pBorrowedEngine,
+                           zacmednsprovider* pProvider);
+ZRT_API void zrtAcmeDnsAwsProviderUnit(zacmednsprovider* pProvider);
+
+/* Huawei Cloud DNS. */
+typedef struct zacmednshuaaweiconfig {
+  cstr sAccessKey;
+  cstr sSecretKey;
+  cstr sEndpoint;
+} zacmednshuaaweiconfig;
+
+ZRT_API void zrtAcmeDnsHuaweiConfigInit(zacmednshuaaweiconfig* pConfig);
+ZRT_API bool zrtAcmeDnsHuawei(const zacmednshuaaweiconfig* pConfig, znetengine* pBorrowedEngine,
+                              zacmednsprovider* pProvider);
+ZRT_API void zrtAcmeDnsHuaweiProviderUnit(zacmednsprovider* pProvider);
+
 #endif

@@ -15,6 +15,12 @@ std::string_view Json::text() const {
   return asText(text);
 }
 
+std::optional<int64> Json::integer() const {
+  int64 number;
+  if (is(ZVALUE_INT) && zrtValueGetInt(value_, &number)) return number;
+  return std::nullopt;
+}
+
 Json Json::at(size_t index) const {
   return Json(index < size() ? zrtValueArrayGet(value_, index) : nullptr);
 }

@@ -2,12 +2,16 @@
 // type, and writing the texts of a request. Looking sets no error.
 #pragma once
 
+#include <optional>
+
 #include "zrt/core/error.h"
 #include "zrt/core/view.h"
 #include "zrt/text/text.h"
 #include "zrt/value.h"
 
 namespace zrt::fetch {
+
+using ValuePtr = Handle<zvalue, zrtValueRelease>;
 
 // Borrows a value, or none: `answer["order"]["status"].text()`.
 class Json {
@@ -21,6 +25,7 @@ class Json {
   Json operator[](std::string_view name) const;
   // Empty, with null as its data, for anything but a string.
   std::string_view text() const;
+  std::optional<int64> integer() const;
   // Of an array. Anything else has none.
   size_t size() const { return is(ZVALUE_ARRAY) ? zrtValueCount(value_) : 0; }
   Json at(size_t index) const;

@@ -24,6 +24,16 @@ struct DnsRecord {
   std::string_view relativeName() const { return name.substr(0, name.size() - zone.size() - 1); }
 };
 
+// A request's target with a name or an id in it, which is percent-encoded.
+inline StringBuilder pathWith(std::string_view before, std::string_view name,
+                              std::string_view after) {
+  StringBuilder path;
+  path.append(before);
+  appendPercentEncoded(path, name);
+  path.append(after);
+  return path;
+}
+
 class DnsService {
  public:
   struct Settings {

@@ -1,6 +1,8 @@
 #include "acme/dns/signing.h"
 
+#include "acme/common.h"
 #include "zrt/codec.h"
+#include "zrt/core/concat.h"
 #include "zrt/crypto_hash.h"
 
 namespace zrt::acme {
@@ -42,6 +44,24 @@ ShortText CanonicalRequest::hash() const {
   Mac digest;
   zrtSha256Final(&state, digest.data());
   return toHex(digest);
+}
+
+Owned<char> authorizeInScope(const ScopedSigner& signer, std::string_view time,
+                             std::initializer_list<std::string_view> scope,
+                             const CanonicalRequest& request) {
+  SecretText secret(concat({signer.secretPrefix, signer.secret}).release());
+  if (!secret) return nullptr;
+  Mac key;
+  StringBuilder words;
+  for (std::string_view word : scope) {
+    key = hmacSha256(words.empty() ? std::string_view(secret.get()) : key, word);
+    append(words, {words.empty() ? "" : "/", word});
+  }
+  Owned<char> toSign =
+      concat({signer.scheme, "\n", time, "\n", words.view(), "\n", request.hash()});
+  if (words.failed() || !toSign) return nullptr;
+  return concat({signer.scheme, " Credential=", signer.keyId, "/", words.view(), ", SignedHeaders=",
+                 request.signedHeaders, ", Signature=", toHex(hmacSha256(key, toSign.get()))});
 }
 
 }  // namespace zrt::acme

@@ -1,0 +1,158 @@
+"""The built-in providers, each against a stand-in for its service on this machine."""
+import http.server
+import json
+import os
+import ssl
+import subprocess
+import sys
+import tempfile
+import threading
+import unittest
+from pathlib import Path
+
+import stand_ins
+from stand_ins import SECRET, ZONES, Record
+
+PROBE = Path(sys.argv.pop()).resolve() / "services_probe"
+NAME = "_acme-challenge.example.com"
+
+
+def setUpModule():
+    global TLS
+    folder = Path(unittest.enterModuleContext(tempfile.TemporaryDirectory()))
+    new = "openssl req -x509 -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256"
+    for options in ("-subj /CN=root -keyout root.key -out root.pem",
+                    "-subj /CN=leaf -keyout key.pem -out cert.pem -CA root.pem -CAkey root.key"
+                    " -addext subjectAltName=DNS:localhost"):
+        command = f"{new} {options}".split()
+        subprocess.run(command, cwd=folder, check=True, capture_output=True)
+    TLS = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+    TLS.load_cert_chain(folder / "cert.pem", folder / "key.pem")
+    os.environ["SSL_CERT_FILE"] = str(folder / "root.pem")
+
+
+class Handler(http.server.BaseHTTPRequestHandler):
+    disable_nagle_algorithm = True
+
+    def log_message(self, *_):
+        pass
+
+    def do_GET(self):
+        body = self.rfile.read(int(self.headers.get("Content-Length", 0)))
+        request = stand_ins.Request(self.command, self.path, self.headers, body)
+        status, answer = self.server.service.answer(request)
+        text = (answer if isinstance(answer, str) else json.dumps(answer)).encode()
+        self.send_response(status)
+        self.send_header("Content-Length", len(text))
+        self.end_headers()
+        self.wfile.write(text)
+
+    do_POST = do_PUT = do_DELETE = do_GET
+
+
+class Contract:
+    """What holds for every provider."""
+    ID = SERVICE = NEEDS = None
+    LOOKUP_FAILS = "failed"
+
+    def setUp(self):
+        self.server = self.enterContext(http.server.HTTPServer(("127.0.0.1", 0), Handler))
+        self.server.socket = TLS.wrap_socket(self.server.socket, server_side=True)
+        self.server.service = self.service = self.SERVICE()
+        threading.Thread(target=self.server.serve_forever, args=[0.01]).start()
+        self.addCleanup(self.server.shutdown)
+        self.start(SECRET)
+
+    def start(self, secret):
+        command = [PROBE, self.ID, f"localhost:{self.server.server_port}", secret]
+        probe = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
+        self.addCleanup(lambda: self.assertEqual((probe.communicate()[0], probe.wait()), ("", 0)))
+        self.probe = probe
+
+    def ask(self, verb, name, value, expected="ok"):
+        print(verb, name, value, file=self.probe.stdin, flush=True)
+        self.assertEqual(self.probe.stdout.readline().strip(), expected)
+
+    def values(self):
+        return sorted(record.value for record in self.service.records.values())
+
+    def test_two_values_under_one_name(self):
+        self.ask("add", NAME, "apex")
+        self.ask("add", NAME, "wildcard")
+        self.assertEqual(set(self.service.records.values()),
+                         {Record("example.com", NAME, value, 60) for value in ("apex", "wildcard")})
+        self.ask("remove", NAME, "apex")
+        self.assertEqual(self.values(), ["wildcard"])
+        self.ask("remove", NAME, "wildcard")
+        self.ask("remove", NAME, "wildcard")
+        self.assertEqual(self.values(), [])
+
+    def test_the_records_of_others_stay_as_they_are(self):
+        others = {Record("example.com", NAME, 'a "b" <c> & d\\', 300),
+                  Record("example.com", f"x.{NAME}", "ours", 60)}
+        for record in others:
+            self.service.add(*record)
+        for name in (NAME, "_acme-challenge.www.example.com"):
+            self.ask("add", name, "ours")
+            self.ask("add", name, '<&">')
+            self.assertEqual(self.values(), sorted([r.value for r in others] + ["ours", '<&">']))
+            self.ask("remove", name, "ours")
+            self.ask("remove", name, '<&">')
+            self.assertEqual(set(self.service.records.values()), others)
+
+    def test_each_name_goes_into_the_closest_zone(self):
+        names = {f"_acme-challenge.{'x' * 63}.{'y' * 63}.{zone}": zone for zone in ZONES[::-1]}
+        for name in names:
+            self.ask("add", name, "v")
+        self.ask("add", "_acme-challenge.example.org", "v", "failed")
+        self.assertEqual({r.name: r.zone for r in self.service.records.values()}, names)
+        for name in names:
+            self.ask("remove", name, "v")
+        self.assertEqual(self.values(), [])
+
+    def test_a_record_that_is_gone_counts_as_removed(self):
+        self.ask("add", NAME, "v")
+        self.service.records.clear()
+        self.ask("remove", NAME, "v")
+
+    def test_a_refusal_of_any_request_is_a_failure_that_can_be_retried(self):
+        name = "_acme-challenge.child.example.com"
+        self.service.answers_until_trouble = 0
+        self.ask("add", name, "first", self.LOOKUP_FAILS)  # And the parent zone isn't taken.
+        self.ask("add", name, "first")
+        requests = 2 if isinstance(self.service, stand_ins.SetService) else 1
+        for verb, value in [("add", "second"), ("remove", "first"), ("remove", "second")]:
+            before = self.values()
+            for self.service.answers_until_trouble in range(requests):
+                self.ask(verb, name, value, "failed")
+                self.assertEqual(self.values(), before)
+            self.ask(verb, name, value)
+        self.assertEqual(self.values(), [])
+
+    def test_credentials(self):
+        self.start("wrong")
+        self.ask("add", NAME, "v", self.LOOKUP_FAILS)
+        self.start("")
+        refusal = self.probe.stdout.readline()
+        self.assertEqual(refusal, f"acme dns_{self.ID} requires {self.NEEDS}\n")
+
+
+class Cloudflare(Contract, unittest.TestCase):
+    ID, SERVICE, NEEDS = "cf", stand_ins.Cloudflare, "api token"
+    LOOKUP_FAILS = "failed acme dns_cf zones response invalid"
+
+
+class Huawei(Contract, unittest.TestCase):
+    ID, SERVICE, NEEDS = "huawei", stand_ins.Huawei, "access key and secret"
+    LOOKUP_FAILS = "failed acme dns_huawei zones response invalid"
+
+
+class Route53(Contract, unittest.TestCase):
+    ID, SERVICE, NEEDS = "aws", stand_ins.Route53, "access key id and secret"
+
+
+class Tencent(Contract, unittest.TestCase):
+    ID, SERVICE, NEEDS = "tencent", stand_ins.Tencent, "secret id and key"
+
+
+unittest.main()
