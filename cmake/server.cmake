@@ -66,6 +66,10 @@ add_extension(qrcodegen
   MACROS CVN_USE_QRCODEGEN
   HEADERS /usr/include/qrcodegen/qrcodegen.h ${PROJECT_SOURCE_DIR}/include/qrpng.h)
 
+add_extension(zjwt MACROS CVN_USE_ZJWT HEADERS ${PROJECT_SOURCE_DIR}/include/zjwt.h)
+
+add_extension(zoauth2 MACROS CVN_USE_ZOAUTH2 HEADERS ${PROJECT_SOURCE_DIR}/include/zoauth2.h)
+
 add_extension(webview MACROS CVN_USE_WEBVIEW HEADERS ${PROJECT_SOURCE_DIR}/sdk/cvn_webview.h)
 
 # Scripts find the C library's functions in the running process, so libm has to be there as well.

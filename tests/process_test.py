@@ -20,7 +20,8 @@ class Process(ServerTest):
         self.assertNotIn("Sanitizer", server.output)
 
     def test_command_line(self):
-        self.expect_end(0, "[cvn] extensions (6): sqlite, ztp, md4c, zacme, qrcodegen, webview\n", "--version")
+        extensions = "sqlite, ztp, md4c, zacme, qrcodegen, zjwt, zoauth2, webview"
+        self.expect_end(0, f"[cvn] extensions (8): {extensions}\n", "--version")
         self.expect_end(0, "usage: cvn [config]", "missing.json", "-h")
         self.expect_end(1, "[cvn] unexpected argument: pack\ncvn - ", "a.json", "pack")
         self.expect_end(

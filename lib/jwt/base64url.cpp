@@ -1,0 +1,48 @@
+#include "jwt/base64url.h"
+
+#include "jwt/errors.h"
+#include "zrt/codec.h"
+
+namespace zrt::jwt {
+namespace {
+
+constexpr zbase64config kConfig{nullptr, ZBASE64_URL | ZBASE64_NO_PADDING};
+constexpr std::string_view kAlphabet =
+    "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
+
+// The last character with its spare bits cleared, as the runtime's decoder demands.
+char canonicalEnd(std::string_view text) {
+  size_t digit = kAlphabet.find(text.back()), spareBits = text.size() * 6 % 8;
+  return digit == kAlphabet.npos ? text.back() : kAlphabet[digit >> spareBits << spareBits];
+}
+
+}  // namespace
+
+void appendBase64Url(text::StringBuilder& output, zbytesview data) {
+  size_t size = (data.Size * 4 + 2) / 3;
+  char* room = output.room(size);
+  if (room && zrtBase64Encode(data.Data, data.Size, room, size + 1, &size, &kConfig)) {
+    output.setEnd(room + size);
+  }
+}
+
+bool decodeBase64Url(std::string_view text, Bytes& data) {
+  data.clear();
+  if (text.empty()) return true;
+  if (text.size() % 4 == 1) return refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid length");
+  if (!data.append(asSpan(bytesView(text)))) return false;
+  data.back() = canonicalEnd(text);
+  size_t size;
+  if (!zrtBase64Decode(reinterpret_cast<cstr>(data.data()), data.size(), data.data(), data.size(),
+                       &size, &kConfig)) {
+    return refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid character");
+  }
+  data.truncate(size);
+  return true;
+}
+
+bool hasSpareBits(std::string_view text) {
+  return !text.empty() && text.back() != canonicalEnd(text);
+}
+
+}  // namespace zrt::jwt
