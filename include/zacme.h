@@ -6,7 +6,11 @@
 #ifndef ZACME_H
 #define ZACME_H
 
+#include "zacme/features.h"
+#include "zacme/zacme_client.h"
 #include "zacme/zacme_dns.h"
+#include "zacme/zacme_dnstxt.h"
 #include "zacme/zacme_http.h"
+#include "zacme/zacme_store.h"
 
 #endif

@@ -25,6 +25,13 @@ struct ErrorCode {
   Failed refuse(cstr message) const { return fail(ZERR_ARGUMENT, "%s", message); }
 };
 
+// Clears the current error if it is of this kind, and says whether it was.
+inline bool forgive(zerrkind kind) {
+  if (zrtErrorKind(zrtGetError()) != kind) return false;
+  zrtClearError();
+  return true;
+}
+
 // Prints a line if ZACME_DEBUG is set. Never give it a key or a credential.
 [[gnu::format(printf, 1, 2)]] void trace(cstr format, ...);
 

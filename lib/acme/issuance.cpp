@@ -1,0 +1,181 @@
+// One order from its placing to its certificate (RFC 8555, section 7.4).
+#include "acme/challenges.h"
+#include "acme/waiting.h"
+
+namespace zrt::acme {
+namespace {
+
+constexpr size_t kMaxDomains = 16;
+
+// The address of the first link with rel="alternate", or nothing.
+std::string_view alternateAmong(std::string_view links) {
+  for (;;) {
+    size_t open = links.find('<'), close = links.find('>', open);
+    if (close == links.npos) return {};
+    std::string_view address = links.substr(open + 1, close - open - 1);
+    links.remove_prefix(close + 1);
+    if (links.substr(0, links.find(',')).find(R"(rel="alternate")") != links.npos) return address;
+  }
+}
+
+bool holdsChain(const Response& response) {
+  return response.status == 200 && !response.body.empty();
+}
+
+class Issuance {
+ public:
+  Issuance(zacmeclient& client, Domains requested) : client_(client), requested_(requested) {}
+
+  bool run(const zacmednsprovider& provider, bool preferAlternate, zacmeissuegrant& grant) {
+    Response order;
+    if (!dropRepeats() || !place(order)) return false;
+    Challenges challenges(client_, provider, domains_);
+    if (!authorize(order, challenges) || !finalize() || !download()) return false;
+    if (preferAlternate) takeAlternate();
+    if (!(grant.sFullchainPem = chain_.body.release())) return false;
+    grant.sKeyPem = keyPem_.release();
+    return true;
+  }
+
+ private:
+  bool dropRepeats() {
+    for (zstrview domain : requested_) {
+      bool usable = domain.Data && domain.Size && domain.Size < sizeof(Slot);
+      auto same = [&](zstrview kept) { return asText(kept) == asText(domain); };
+      if (usable && std::any_of(domains_.begin(), domains_.end(), same)) continue;
+      if (!usable || domains_.size() == kMaxDomains) {
+        return flow::kArgument.refuse("acme issue domain list invalid");
+      }
+      if (!domains_.push(domain)) return false;
+    }
+    return true;
+  }
+
+  bool place(Response& order) {
+    StringBuilder payload;
+    for (zstrview domain : domains_) {
+      append(payload, {payload.empty() ? R"({"identifiers":[)" : ",", R"({"type":"dns","value":)"});
+      appendJsonString(payload, asText(domain));
+      payload.append('}');
+    }
+    payload.append("]}");
+    if (payload.failed() || !post(client_, client_.sNewOrder, payload.view(), order)) {
+      return flow::kOrder.wrap(ZERR_PROTOCOL, "acme issue new-order post failed");
+    }
+    if (order.status == 201 && keep(orderUrl_, order.field("Location"))) return true;
+    // Here a CA says which name it refuses, or which limit is reached.
+    flow::kOrder.fail(ZERR_PROTOCOL, "status=%u body=%.300s", order.status, order.body.c_str());
+    return flow::kOrder.wrap(ZERR_PROTOCOL, "acme issue new-order response invalid");
+  }
+
+  bool authorize(const Response& response, Challenges& challenges) {
+    JsonDocument order(response.body.view());
+    if (!order.is(ZVALUE_OBJECT)) {
+      return flow::kOrder.fail(ZERR_PROTOCOL, "acme issue new-order json invalid");
+    }
+    Json urls = order["authorizations"];
+    if (urls.size() != domains_.size()) {
+      return flow::kOrder.fail(ZERR_PROTOCOL, "acme issue order authorizations invalid");
+    }
+    for (unsigned i = 0; i < urls.size(); i++) {
+      if (!challenges.prepare(i, urls.at(i).text())) return false;
+    }
+    return challenges.answer();
+  }
+
+  bool makeRequest(StringBuilder& payload) {
+    zacmecertkey fresh;
+    const zacmecertkey& key = client_.pCertKey ? *client_.pCertKey : fresh;
+    x509::DerWriter csr;
+    if ((!client_.pCertKey && !fresh.generate()) || !writeCsr(csr, key, requested_)) return false;
+    payload.append(R"({"csr":")");
+    appendBase64Url(payload, csr.bytes());
+    payload.append("\"}");
+    keyPem_ = key.writePem();
+    return keyPem_ && !payload.failed();
+  }
+
+  bool finalize() {
+    Settled order = poll(client_, orderUrl_);
+    if (!order.is("ready") && !order.is("valid")) {
+      return flow::kOrder.wrap(ZERR_PROTOCOL, "acme issue order not ready");
+    }
+    StringBuilder payload;
+    if (!makeRequest(payload)) {
+      return flow::kFinalize.wrap(ZERR_INTERNAL, "acme issue csr build failed");
+    }
+    Response response;
+    if (!post(client_, order.finalizeUrl, payload.view(), response)) {
+      return flow::kFinalize.wrap(ZERR_PROTOCOL, "acme issue finalize post failed");
+    }
+    if (response.status != 200 && response.status != 201) {
+      return flow::kFinalize.fail(ZERR_PROTOCOL, "acme finalize status=%u body=%.200s",
+                                  response.status, response.body.c_str());
+    }
+    order = poll(client_, orderUrl_);
+    return order.is("valid") ||
+           flow::kFinalize.fail(ZERR_PROTOCOL, "acme order not valid after finalize (state=%s)",
+                                order.status);
+  }
+
+  bool download() {
+    auto refuse = [](cstr message) { return flow::kCertificate.wrap(ZERR_PROTOCOL, message); };
+    Response order;
+    if (!post(client_, orderUrl_, "", order)) {
+      return refuse("acme issue order fetch for certificate failed");
+    }
+    Slot url;
+    if (!keep(url, JsonDocument(order.body.view())["certificate"].text())) {
+      return refuse("acme issue order missing certificate url");
+    }
+    if (!post(client_, url, "", chain_)) return refuse("acme issue certificate download failed");
+    return holdsChain(chain_) || refuse("acme issue certificate response invalid");
+  }
+
+  void takeAlternate() {
+    IsolateError quiet;
+    StringBuilder links = linksOf(chain_);
+    std::string_view url = alternateAmong(links.view());
+    Response alternate;
+    if (!url.empty() && post(client_, url, "", alternate) && holdsChain(alternate)) {
+      chain_ = std::move(alternate);
+    }
+  }
+
+  zacmeclient& client_;
+  Domains requested_;
+  Vector<zstrview> domains_;  // Each once.
+  Slot orderUrl_;
+  SecretText keyPem_;
+  Response chain_;
+};
+
+}  // namespace
+}  // namespace zrt::acme
+
+using namespace zrt;
+using namespace zrt::acme;
+
+bool zacmeClientIssue(zacmeclient* client, const zstrview* domains, size_t count,
+                      const zacmednsprovider* provider, zacmeissuegrant* grant,
+                      bool preferAlternate) {
+  if (grant) *grant = {};
+  if (!client || !domains || !count || !grant || !zrtAcmeDnsProviderValidate(provider)) {
+    return flow::kArgument.refuse("acme issue requires client, domains, dns provider and output");
+  }
+  client->bIssueDeadline = client->uIssueTimeoutUs != 0;
+  client->IssueDeadline = zrtDeadlineAfter(client->uIssueTimeoutUs);
+  FreshError fresh;
+  return Issuance(*client, {domains, count}).run(*provider, preferAlternate, *grant);
+}
+
+bool zrtAcmeClientIssue(zacmeclient* client, const zstrview* domains, size_t count,
+                        const zacmednsprovider* provider, zacmeissuegrant* grant) {
+  return zacmeClientIssue(client, domains, count, provider, grant, false);
+}
+
+bool zrtAcmeClientIssueEx(zacmeclient* client, const zstrview* domains, size_t count,
+                          const zacmednsprovider* provider, bool preferAlternate,
+                          zacmeissuegrant* grant) {
+  return zacmeClientIssue(client, domains, count, provider, grant, preferAlternate);
+}

@@ -1,0 +1,24 @@
+// The first certificate of a stored chain, and whether it is the one that is wanted.
+#pragma once
+
+#include "acme/csr.h"
+
+namespace zrt::acme {
+
+class Leaf {
+ public:
+  // Fails with the store's PARSE error.
+  [[nodiscard]] bool read(std::string_view chainPem);
+
+  bool endsWithin(int32 days) const;
+  // Literally, but for the case: a wildcard stands only for itself.
+  bool names(std::string_view domain) const;
+  // Whether the text holds a key that is certainly not the certificate's.
+  bool contradicts(std::string_view keyPem) const;
+
+ private:
+  Owned<uint8> der_;
+  zx509cert certificate_;  // Views of `der_`.
+};
+
+}  // namespace zrt::acme

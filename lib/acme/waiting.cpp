@@ -1,0 +1,83 @@
+#include "acme/waiting.h"
+
+#include <charconv>
+
+#include "acme/dns/txt_query.h"
+
+namespace zrt::acme {
+namespace {
+
+constexpr int kMaxPolls = 180;
+constexpr uint64 kPropagationPauseUs = 2'000'000;
+
+zdeadline deadlineOf(const zacmeclient& client) {
+  return client.bIssueDeadline ? client.IssueDeadline : ZRT_DEADLINE_NEVER;
+}
+
+zdeadline deadlineIn(const zacmeclient& client, uint64 milliseconds) {
+  return std::min(zrtDeadlineAfter(milliseconds * 1000), deadlineOf(client));
+}
+
+bool hasTimeLeft(const zacmeclient& client) {
+  return !zrtDeadlineExpired(deadlineOf(client)) ||
+         flow::kProtocol.fail(ZERR_TIMEOUT, "acme flow issue budget exhausted");
+}
+
+// The CA's wish counts only if it is modest.
+uint32 pauseAfter(const Response& response) {
+  std::string_view wish = response.field("Retry-After");
+  if (wish.empty()) return 500;
+  uint32 seconds = 0;
+  std::from_chars(wish.begin(), wish.end(), seconds);
+  return (seconds >= 1 && seconds <= 5 ? seconds : 1) * 1000;
+}
+
+bool settles(const Response& response, Settled& settled) {
+  JsonDocument object(response.body.view());
+  if (!*settled.finalizeUrl) keep(settled.finalizeUrl, object["finalize"].text());
+  std::string_view status = object["status"].text();
+  if (status == "pending" || status == "processing" || !keep(settled.status, status)) return false;
+  if (status != "valid")
+    trace("[dbg] terminal=%s body=%.1400s", settled.status, response.body.c_str());
+  return true;
+}
+
+}  // namespace
+
+void pause(const zacmeclient& client, uint32 milliseconds) {
+  zrtSleepUntil(deadlineIn(client, milliseconds));
+}
+
+void awaitPropagation(const zacmeclient& client, cstr name, std::string_view value) {
+  zdeadline deadline = deadlineIn(client, client.uPropagateTimeoutMs);
+  size_t count = std::min<size_t>(client.iPropagateResolverCount, ZACME_FLOW_RESOLVER_MAX);
+  while (!zrtDeadlineExpired(deadline)) {
+    for (size_t i = 0; i < count && !zrtDeadlineExpired(deadline); i++) {
+      if (resolverSees(client.Http.pEngine, client.sPropagateResolvers[i], name, value)) return;
+    }
+    zrtSleepUntil(std::min(zrtDeadlineAfter(kPropagationPauseUs), deadline));
+  }
+  trace("[dbg] propagate confirm timeout fqdn=%s", name);
+}
+
+Settled poll(zacmeclient& client, std::string_view url) {
+  Settled settled;
+  for (int polls = 0; polls < kMaxPolls; polls++) {
+    Response response;
+    if (!hasTimeLeft(client) || !post(client, url, "", response) || settles(response, settled)) {
+      return settled;
+    }
+    if (!response.successful()) {
+      trace("[dbg] poll resp status=%u body=%.160s", response.status, response.body.c_str());
+      if (!hasTimeLeft(client)) return settled;
+      return flow::kProtocol
+          .fail(ZERR_PROTOCOL, "acme flow poll error status=%u body=%.180s", response.status,
+                response.body.c_str())
+          .as(settled);
+    }
+    pause(client, pauseAfter(response));
+  }
+  return flow::kProtocol.fail(ZERR_TIMEOUT, "acme flow status poll exhausted").as(settled);
+}
+
+}  // namespace zrt::acme
