@@ -1,10 +1,12 @@
 // The command line, and finding the configuration.
 #include <cstdio>
+#include <cstdlib>
 
 #include "platform/crash_report.h"
 #include "platform/process_setup.h"
 #include "platform/stop_signal.h"
 #include "platform/thread.h"
+#include "server/certificates/daemon.h"
 #include "server/pack/app_files.h"
 #include "server/pack/tool.h"
 #include "server/process/banner.h"
@@ -73,6 +75,10 @@ int serve(cstr configPath, bool usePack) {
   int status = runServers(*config, windows) ? 0 : 1;
   if (status == 0) std::puts("[cvn] bye");
   windows.finish(status);
+  if (acme_daemon::lingers()) {
+    std::fflush(nullptr);
+    std::_Exit(status);
+  }
   return status;
 }
 

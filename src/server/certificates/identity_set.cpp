@@ -1,7 +1,8 @@
 #include "server/certificates/identity_set.h"
 
 #include "server/certificates/pem_identity.h"
-#include "server/pack/app_files.h"
+#include "server/certificates/secret_file.h"
+#include "server/certificates/stand_in.h"
 #include "zrt/http/list.h"
 
 namespace cvn {
@@ -9,18 +10,9 @@ namespace {
 
 using namespace zrt;
 
-// A certificate file may hold the key as well.
-struct SecretFile : AppFile {
-  explicit SecretFile(cstr path) : AppFile(readAppFile(path)) {}
-  ~SecretFile() {
-    if (owner) zrtSecureZero(owner.get(), content.Size);
-  }
-  std::string_view text() const { return asText(content); }
-};
-
 // The one place where a host's identity comes from, at the start, in a reload and in a refresh.
 tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
-  SecretFile certificates(host.TlsCert), key(host.TlsKey);
+  SecretFile certificates(host.TlsCert), key(host.TlsKey);  // Either may hold the key.
   if (!certificates) return problem.set("tls cert file read failed: %s", host.TlsCert);
   if (!key)
     return problem.set("tls cert file read failed: %s (its key %s)", host.TlsCert, host.TlsKey);
@@ -61,8 +53,9 @@ bool IdentitySet::load(CVN_ServerInfo& server, Problem& problem) {
     if (!host.TlsCert || !host.TlsKey) {
       return problem.set("tls host '%s' requires tls_cert/tls_key before tls_ca", host.Name);
     }
-    tls::IdentityPtr identity = loadIdentity(host, problem);
-    if (!identity) return false;
+    Problem unusable;
+    tls::IdentityPtr identity = stand_in::unless(loadIdentity(host, unusable), host, unusable);
+    if (!identity) return problem.set("%s", unusable.text());
     if (!entries_.push({host.Host, std::move(identity)})) return problem.outOfMemory();
   }
   return true;

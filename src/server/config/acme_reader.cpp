@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "server/config/fields.h"
+#include "zrt/core/ascii.h"
 #include "zrt/core/concat.h"
 
 namespace cvn {
@@ -109,8 +110,22 @@ bool readCertificate(Fields fields, AcmeSettings::Certificate& certificate) {
     // Copied, since the list stays in the root, where scripts can change it.
     std::string_view domain = textOf(zrtValueArrayGet(domains, i));
     if (!domain.data()) return problem.set("acme certs[%s].domains[%u] expect string", name, i);
+    if (domain.empty()) return problem.set("acme certs[%s].domains[%u] is empty", name, i);
     cstr copy = fields.keep(zrt::concat({domain}));
     if (!copy || !certificate.domains.push(copy)) return problem.set("out of memory (acme domain)");
+  }
+  return true;
+}
+
+// The store knows a certificate by its first domain, so two such groups would replace each other's.
+bool checkDistinct(std::span<const AcmeSettings::Certificate> groups, Problem& problem) {
+  for (size_t i = 0; i < groups.size(); ++i) {
+    for (const auto& later : groups.subspan(i + 1)) {
+      if (zrt::ascii::equalFold(groups[i].domains[0], later.domains[0])) {
+        return problem.set("acme certs[%s] and certs[%s] have the same first domain %s",
+                           groups[i].name, later.name, later.domains[0]);
+      }
+    }
   }
   return true;
 }
@@ -126,7 +141,7 @@ bool readCertificates(Fields& fields, AcmeSettings& acme) {
     if (!entry.isObject()) return fields.problem.set("acme.certs[%u] expect object", i);
     if (!readCertificate(entry, acme.certificates[i])) return false;
   }
-  return true;
+  return checkDistinct(acme.certificates, fields.problem);
 }
 
 }  // namespace

@@ -17,6 +17,9 @@ namespace cvn {
 
 using ValuePtr = zrt::Handle<zvalue, zrtValueRelease>;
 
+// The folder of ACME's accounts and certificates, in the application directory.
+inline constexpr cstr kAcmeStoreName = "acme-store";
+
 // File names are as written: relative ones start at the application directory.
 struct AcmeSettings {
   struct Directory {

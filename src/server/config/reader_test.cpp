@@ -58,7 +58,13 @@ TEST(ConfigReader, NamesTheFirstMistake) {
             "acme.dns_key_file required (dns-01)"},
            {withAcme("'directory': 'u', 'dns_key_file': 'k', 'certs': [{'name': 'n', 'out_dir': "
                      "'o', 'domains': ['a', 1]}]"),
-            "acme certs[n].domains[1] expect string"}}) {
+            "acme certs[n].domains[1] expect string"},
+           {withAcme("'directory': 'u', 'dns_key_file': 'k', 'certs': [{'name': 'n', 'out_dir': "
+                     "'o', 'domains': ['']}]"),
+            "acme certs[n].domains[0] is empty"},
+           {withAcme("'directory': 'u', 'dns_key_file': 'k', 'certs': [{'name': 'n', 'out_dir': "
+                     "'o', 'domains': ['a']}, {'name': 'm', 'out_dir': 'p', 'domains': ['A']}]"),
+            "acme certs[n] and certs[m] have the same first domain A"}}) {
     Problem problem;
     EXPECT_FALSE(parse(text, problem)) << text;
     EXPECT_TRUE(std::string_view(problem.text()).ends_with(message)) << problem.text();

@@ -4,6 +4,7 @@
 #include "server/process/run.h"
 
 #include "platform/stop_signal.h"
+#include "server/certificates/daemon.h"
 #include "server/config/server_class.h"
 #include "server/generation/reaper.h"
 #include "server/generation/registry.h"
@@ -32,6 +33,7 @@ class Process {
 
   bool run() {
     if (!startEngine()) return false;
+    acme_daemon::prepare(config_);
     bool started =
         (reaper::start() ||
          complain("generation reaper init failed", "generation reaper 初始化失败")) &&
@@ -39,13 +41,14 @@ class Process {
         (startServers() || complain("assemble failed, exit", "服务装配失败，详见控制台日志"));
     if (started) {
       reload::open();
-      if (config_.acme.enabled) std::puts("[cvn] acme: this version renews no certificates");
+      acme_daemon::start(config_);
       windows_.showSites();
       std::puts("[cvn] running, press Ctrl+C to stop");
       platform::waitForStopSignal();
       std::puts("[cvn] stopping");
       windows_.close();
     }
+    acme_daemon::stop();
     reload::stop();
     stopServers();
     waitUntilQuiet();

@@ -11,8 +11,6 @@ namespace {
 
 using namespace zrt;
 
-constexpr cstr kStoreName = "acme-store";
-
 // File systems stamp their files from a coarse clock.
 constexpr ztime kStampError = ZRT_TIME_SECOND;
 
@@ -48,7 +46,7 @@ bool SecretFiles::collect(Config& config) {
   for (ServerRecord& server : config.servers) {
     for (const CVN_HostInfo& host : server.allHosts) whole &= add(host.DevFile) && add(host.TlsKey);
   }
-  store_ = resolveAppPath(kStoreName);
+  store_ = resolveAppPath(kAcmeStoreName);
   return whole && store_;
 }
 
@@ -68,7 +66,7 @@ bool SecretFiles::contains(std::string_view path, const zfileinfo& file) {
   // A file that came with a renamed directory can be new in its place, though it has not changed.
   auto namesake = [&](const Owned<char>& secret) { return lastName(secret.get()) == name; };
   bool suspect =
-      path.find(kStoreName) != path.npos || std::any_of(paths_.begin(), paths_.end(), namesake);
+      path.find(kAcmeStoreName) != path.npos || std::any_of(paths_.begin(), paths_.end(), namesake);
 
   Lock lock(mutex_);
   auto listed = [&] {
@@ -84,7 +82,8 @@ bool SecretFiles::contains(const Pack::Entry& entry) const {
     std::optional<std::string_view> name = pathBelow(cvnAppPath(), secret.get());
     return name && findPacked(*name) == &entry;
   };
-  return pathBelow(kStoreName, entry.name) || std::any_of(paths_.begin(), paths_.end(), isEntry);
+  return pathBelow(kAcmeStoreName, entry.name) ||
+         std::any_of(paths_.begin(), paths_.end(), isEntry);
 }
 
 bool SecretFiles::scan() {

@@ -1,0 +1,191 @@
+"""The client against a real CA, and against one that misbehaves."""
+import base64
+import hashlib
+import json
+import re
+import sys
+import tempfile
+import unittest
+from contextlib import ExitStack
+from pathlib import Path
+
+from acme_testing import (EAB_HMAC, EAB_KID, Dns, Failure, Pebble, Probe, is_pair, make_identity,
+                          openssl, serve)
+
+BUILD = Path(sys.argv.pop())
+NEW_EC_KEY = "ecparam -genkey -name prime256v1".split()
+
+
+def names_of(chain):
+    text = openssl("x509", "-noout", "-ext", "subjectAltName", text=chain)
+    return sorted(re.findall(r"DNS:([^,\s]+)", text))
+
+
+class ClientTest(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        cls.shared = cls.enterClassContext(ExitStack())
+        cls.dns = Dns(cls.shared)
+
+    def setUp(self):
+        self.stack = self.enterContext(ExitStack())
+        self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
+        self.store = self.folder / "store"
+        self.probe = Probe(self.stack, BUILD, self.dns.add, self.dns.remove)
+        self.probe.set(resolver=self.dns.address, store=self.store)
+
+    def tearDown(self):
+        self.assertEqual(self.dns.values, [])
+
+    def fails(self, pattern, *command):
+        self.assertRaisesRegex(Failure, pattern, self.probe, *command)
+
+
+class WithPebble(ClientTest):
+    @classmethod
+    def setUpClass(cls):
+        super().setUpClass()
+        identity = make_identity(Path(cls.shared.enter_context(tempfile.TemporaryDirectory())))
+        # So rarely that the retries never run out. The scripted CA is the one that insists.
+        cls.ca = Pebble(cls.shared, identity, cls.dns, rejected_nonces=3)
+
+    def setUp(self):
+        super().setUp()
+        self.probe.set(url=self.ca.url, roots=self.ca.roots.read_text(), kid=EAB_KID, hmac=EAB_HMAC)
+
+    def verify(self, chain, root):
+        (self.folder / "root").write_text(self.ca.get(f"/roots/{root}"))
+        (self.folder / "chain").write_text(chain)
+        openssl("verify", "-CAfile", self.folder / "root", "-untrusted", self.folder / "chain",
+                text=chain)
+
+    def test_the_life_of_an_account(self):
+        self.probe.set(email="admin@a.test")
+        renewed, chain, key = self.probe("obtain", "a.test", "*.a.test", "a.test")
+        self.assertEqual((renewed, set(names_of(chain))), ("1", {"a.test", "*.a.test"}))
+        self.verify(chain, 0)
+        self.assertTrue(is_pair(chain, key))
+        folder = hashlib.sha256(self.ca.url.encode()).hexdigest()[:16]
+        account = self.store / "accounts" / folder / "account.pem"
+        for secret in account, self.store / "certs/a.test/key.pem":
+            self.assertEqual(secret.stat().st_mode & 0o777, 0o600)
+            self.assertEqual(secret.parent.stat().st_mode & 0o777, 0o700)
+
+        [kid] = self.probe.set(account=account.read_text(), hmac="", kid="")("create")
+        self.probe("rollover", openssl(*NEW_EC_KEY))
+        self.assertEqual(self.probe("obtain", "a.test", "*.A.test"), ["0", chain, key])
+        renewed, second, _ = self.probe.set(days=61)("obtain", "a.test")
+        self.assertTrue(renewed == "1" and second != chain)
+        self.assertEqual(self.probe.set(account=account.read_text())("create"), [kid])
+
+        self.probe("revoke", chain, 4)
+        self.probe("revoke", chain, -1)
+        serial = openssl("x509", "-noout", "-serial", text=chain).strip().split("=")[1]
+        status = json.loads(self.ca.get(f"/cert-status-by-serial/{serial}"))
+        self.assertEqual((status["Status"], status["Reason"]), ("Revoked", 4))
+        self.probe("deactivate")
+        self.fails("new-order response invalid", "issue", "a.test")
+
+    def test_an_rsa_key_and_the_alternate_chain(self):
+        key = openssl("genrsa", "-traditional", "2048")
+        self.probe.set(key=key)("create")
+        _, chain, written = self.probe("alternate", "b.test")
+        self.verify(chain, 1)
+        self.assertTrue(is_pair(chain, key))
+        self.assertEqual(written, openssl("pkey", text=key))
+
+    def test_a_stored_certificate_that_will_not_do_is_replaced(self):
+        self.probe("obtain", "c.test")
+        renewed, chain, _ = self.probe("obtain", "c.test", "d.test")
+        self.assertEqual((renewed, names_of(chain)), ("1", ["c.test", "d.test"]))
+        (self.store / "certs/c.test/key.pem").write_text(openssl(*NEW_EC_KEY))
+        self.assertTrue(is_pair(*self.probe("obtain", "c.test")[1:]))
+
+        # But an account key that can't be read is not.
+        [account] = self.store.glob("accounts/*/account.pem")
+        account.unlink()
+        account.symlink_to(account)
+        self.fails("", "obtain", "c.test")
+        self.assertTrue(account.is_symlink())
+
+    def test_a_failed_order_leaves_no_record(self):
+        self.probe("create")
+        attempts = []
+
+        def add_only_one(name, value):
+            attempts.append(name)
+            return len(attempts) == 1 and self.dns.add(name, value)
+
+        self.probe.provider["add"] = add_only_one
+        self.fails("^acme issue no dns-01 challenge solved$", "issue", "e.test", "f.test")
+        self.assertEqual((len(attempts), self.dns.values), (4, []))
+
+        # The first record is taken away while the second is laid.
+        def displace(name, value):
+            for earlier in list(self.dns.values):
+                self.dns.tell("/clear-txt", earlier[0])
+            self.dns.add(name, value)
+
+        self.probe.provider["add"] = displace
+        self.fails("authorization status=invalid challenge=.+", "issue", "g.test", "h.test")
+
+    def test_what_a_client_is_refused_for(self):
+        p384 = openssl("ecparam", "-genkey", "-name", "secp384r1")
+        for name, wrong, right, message in [
+            ("kid", "", EAB_KID, "acme new-account status=40"),
+            ("hmac", "", EAB_HMAC, "eab kid without hmac"),
+            ("hmac", "a+b/", EAB_HMAC, "eab hmac invalid base64url"),
+            ("account", p384, "", "account pem invalid"),
+            ("key", p384, "", "cert key pem invalid"),
+            ("url", self.ca.url + "x", self.ca.url, "directory response invalid"),
+        ]:
+            self.probe("set", name, wrong)
+            self.fails(message, "create")
+            self.probe("set", name, right)
+
+
+class WithScriptedCa(ClientTest):
+    """Its one authorization stays pending for ever."""
+
+    def setUp(self):
+        super().setUp()
+        self.bad_nonces, self.identifier, self.given, self.used = 0, "a.test", 0, []
+        self.base = f"http://127.0.0.1:{serve(self.stack, self.answer)}"
+        self.probe.set(url=self.base + "/directory")
+
+    def answer(self, request, body):
+        self.given += 1
+        fields = {"Replay-Nonce": f"n{self.given}", "Location": self.base + "/it"}
+        if body:
+            header = base64.urlsafe_b64decode(json.loads(body)["protected"] + "==")
+            self.used.append(json.loads(header)["nonce"])
+            if self.bad_nonces:
+                self.bad_nonces -= 1
+                return 400, {"type": "urn:ietf:params:acme:error:badNonce"}, fields
+        url = self.base + "/any"
+        everything = {"newNonce": url, "newAccount": url, "newOrder": url, "authorizations": [url],
+                      "status": "pending", "identifier": {"value": self.identifier},
+                      "challenges": [{"type": "dns-01", "url": url, "token": "t"}]}
+        return 201 if body else 200, everything, fields
+
+    def test_three_refused_nonces_are_borne_and_none_is_used_twice(self):
+        self.bad_nonces = 3
+        self.probe("create")
+        self.bad_nonces = 4
+        self.fails("new-account status=400.*badNonce", "create")
+        self.assertEqual((len(self.used), len(set(self.used))), (8, 8))
+
+    def test_the_budget_ends_the_waiting(self):
+        self.probe.set(budget=300_000)("create")
+        self.fails("^acme issue authorization status=null challenge=$", "issue", "a.test")
+        self.fails("requires directory revokeCert", "revoke", "x", 0)
+
+    def test_the_ca_cannot_choose_the_name_of_the_record(self):
+        self.identifier = "victim.test"
+        self.probe.provider["add"] = self.fail
+        self.probe("create")
+        self.fails("no dns-01 challenge solved", "issue", "*.a.test")
+        self.fails("domain list invalid", "issue", *(f"{n}.test" for n in range(17)))
+
+
+unittest.main()

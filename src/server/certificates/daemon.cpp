@@ -1,0 +1,154 @@
+#include "server/certificates/daemon.h"
+
+#include "server/certificates/groups.h"
+#include "server/certificates/renewal.h"
+#include "server/certificates/stand_in.h"
+#include "zrt/core/lock.h"
+#include "zrt/core/thread.h"
+#include "zrt/time.h"
+
+namespace cvn::acme_daemon {
+namespace {
+
+using namespace zrt;
+
+constexpr uint64 kFirstCheckUs = 5 * ZRT_TIME_MINUTE;
+constexpr uint64 kStopPatienceUs = 15 * ZRT_TIME_SECOND;
+constexpr uint32 kSecondsPerDay = 86400;
+
+// What ends the thread's sleep early. It is set under the mutex.
+struct Alarm {
+  void ring(std::atomic<bool>& reason) {
+    Lock lock(mutex);
+    reason = true;
+    condition.notifyAll();
+  }
+
+  // False when the daemon is to stop.
+  bool sleepUntil(zdeadline deadline) {
+    Lock lock(mutex);
+    condition.waitUntil(mutex, deadline, [&] { return stopping || urgent; });
+    urgent = false;
+    return !stopping;
+  }
+
+  Mutex mutex;
+  Condition condition;
+  std::atomic<bool> stopping;
+  std::atomic<bool> urgent;  // A host has got a stand-in.
+};
+
+constinit Alarm gAlarm{};
+
+uint64 timeUntilNextCheck(const AcmeSettings& acme) {
+  if (acme.checkHour < 0) return acme.checkIntervalHours * ZRT_TIME_HOUR;
+  zdatetime now;
+  if (!zrtTimeLocal(zrtNow(), &now)) return ZRT_TIME_HOUR;
+  return secondsUntilDailyCheck(acme, now.Hour * 3600 + now.Minute * 60 + now.Second) *
+         ZRT_TIME_SECOND;
+}
+
+class Daemon {
+ public:
+  explicit Daemon(Config& config) : plan_(config), acme_(config.acme) {}
+  ~Daemon() { fetch::stopEngine(engine_); }
+
+  bool start(Problem& problem) {
+    if (!plan_.load(problem)) return false;
+    if (!(engine_ = fetch::startEngine())) return problem.set("acme engine create/start failed");
+    describeGroups();
+    Lock untilDescribed(gAlarm.mutex);
+    thread_.reset(
+        zrtThreadCreate([](ptr self) { return static_cast<Daemon*>(self)->run(); }, this, 0));
+    if (!thread_) return problem.set("acme thread create failed");
+    describeAuthorities();
+    describeSchedule();
+    return true;
+  }
+
+  bool endsInTime() { return zrtThreadWaitFor(thread_.get(), kStopPatienceUs) == ZWAIT_OK; }
+
+ private:
+  int32 run() {
+    for (uint64 pause = kFirstCheckUs; gAlarm.sleepUntil(zrtDeadlineAfter(pause));) {
+      for (size_t i = 0; i < acme_.certificates.size() && !gAlarm.stopping; i++) {
+        checkGroup(plan_, i, engine_, gAlarm.stopping);
+      }
+      pause = timeUntilNextCheck(acme_);
+    }
+    std::puts("[cvn] acme: daemon stopped");
+    return 0;
+  }
+
+  void describeGroups() const {
+    for (size_t i = 0; i < acme_.certificates.size(); i++) {
+      const Group& group = acme_.certificates[i];
+      std::printf("[cvn] acme group '%s': %zu domain(s) -> %s (%zu server(s))\n", group.name,
+                  group.domains.size(), plan_.outDirs[i].get(), serversOf(acme_, group).size());
+    }
+  }
+
+  void describeAuthorities() const {
+    for (size_t i = 0; i < plan_.authorities.size(); i++) {
+      const RenewalPlan::Authority& each = plan_.authorities[i];
+      std::printf("[cvn] acme ca chain [%zu]: '%s' -> %s%s%s\n", i, each.name.get(), each.url,
+                  each.eabKid ? " (eab)" : "", each.caPem ? " (custom trust)" : "");
+    }
+  }
+
+  void describeSchedule() const {
+    char schedule[32];
+    if (acme_.checkHour < 0) {
+      std::snprintf(schedule, sizeof schedule, "check every %uh", acme_.checkIntervalHours);
+    } else {
+      std::snprintf(schedule, sizeof schedule, "daily at %02d:%02u", acme_.checkHour,
+                    acme_.checkMinute);
+    }
+    std::printf(
+        "[cvn] acme: daemon started (%zu group(s), %zu ca(s) in fallback chain, %s, first check "
+        "%s)\n",
+        acme_.certificates.size(), plan_.authorities.size(), schedule,
+        gAlarm.urgent ? "now" : "in 5min");
+  }
+
+  RenewalPlan plan_;
+  const AcmeSettings& acme_;
+  znetengine* engine_ = nullptr;
+  ThreadPtr thread_;
+};
+
+constinit Daemon* gDaemon = nullptr;
+
+}  // namespace
+
+uint32 secondsUntilDailyCheck(const AcmeSettings& acme, uint32 secondOfDay) {
+  uint32 check = acme.checkHour * 3600 + acme.checkMinute * 60;
+  return check + (check > secondOfDay ? 0 : kSecondsPerDay) - secondOfDay;
+}
+
+void prepare(Config& config) {
+  if (config.acme.enabled) stand_in::allow(&config.acme, [] { gAlarm.ring(gAlarm.urgent); });
+}
+
+void start(Config& config) {
+  if (!config.acme.enabled) return;
+  IsolateError isolated;
+  Problem problem;
+  Owned<Daemon> daemon(new (onHeap()) Daemon(config));
+  if (!daemon) problem.set("acme: out of memory (config snapshot)");
+  if (daemon && daemon->start(problem)) {
+    gDaemon = daemon.release();
+  } else {
+    std::printf("[cvn] %s\n", problem.text());
+  }
+}
+
+void stop() {
+  gAlarm.ring(gAlarm.stopping);
+  if (gDaemon && gDaemon->endsInTime()) destroy(std::exchange(gDaemon, nullptr));
+  stand_in::allow(nullptr, nullptr);
+}
+
+bool lingers() { return gDaemon != nullptr; }
+
+}  // namespace cvn::acme_daemon

@@ -1,0 +1,23 @@
+// The thread that keeps the certificates of the "acme" groups fresh. It has an engine of its own,
+// so it never occupies a worker of the servers, and it reaches those as a script would.
+//
+// The main thread calls these, in this order.
+#pragma once
+
+#include "server/config/config.h"
+
+namespace cvn::acme_daemon {
+
+// Before the servers are assembled, so that their hosts may start with stand-ins.
+void prepare(Config& config);
+// Once they run. A failure is printed, and they go on without the daemon.
+void start(Config& config);
+// Waits 15 seconds for a check that is under way.
+void stop();
+// Whether the thread has outlasted `stop`. The process must then end without its destructors.
+bool lingers();
+
+// From a moment of the local day to the next check; a whole day if that is this very second.
+uint32 secondsUntilDailyCheck(const AcmeSettings& acme, uint32 secondOfDay);
+
+}  // namespace cvn::acme_daemon

@@ -1,0 +1,17 @@
+#include "server/certificates/daemon.h"
+
+#include "testing/test.h"
+
+namespace cvn::acme_daemon {
+namespace {
+
+TEST(AcmeDaemon, TheDailyCheckIsNeverDueTwiceInItsSecond) {
+  AcmeSettings acme{.checkHour = 3, .checkMinute = 30};
+  constexpr uint32 kCheck = 3 * 3600 + 30 * 60;
+  EXPECT_EQ(secondsUntilDailyCheck(acme, kCheck - 1), 1u);
+  EXPECT_EQ(secondsUntilDailyCheck(acme, kCheck), 86400u);
+  EXPECT_EQ(secondsUntilDailyCheck(acme, 86399), kCheck + 1);
+}
+
+}  // namespace
+}  // namespace cvn::acme_daemon

@@ -1,0 +1,158 @@
+#include "server/certificates/renewal.h"
+
+#include <array>
+
+#include "server/certificates/groups.h"
+#include "server/certificates/secret_file.h"
+#include "zacme.h"
+#include "zrt/core/concat.h"
+#include "zrt/file/file.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+using Authority = RenewalPlan::Authority;
+
+constexpr uint64 kIssueBudgetUs = 300'000'000;
+
+struct Grant : zacmeissuegrant {
+  Grant() : zacmeissuegrant{} {}
+  Grant(const Grant&) = delete;
+  ~Grant() { zrtAcmeGrantUnit(this); }
+
+  bool renewed = false;
+};
+
+struct Published {
+  cstr name;
+  std::string_view content;
+  uint32 mode = file::kSharedFileMode;
+};
+using Files = std::array<Published, 4>;
+
+// The chain is cut behind its first certificate. Without one, that part is empty.
+Files filesOf(const Grant& grant) {
+  std::string_view chain = grant.sFullchainPem, marker = "-----END CERTIFICATE-----";
+  size_t at = chain.find(marker);
+  std::string_view leaf =
+      chain.substr(0, at == chain.npos ? 0 : chain.find_first_not_of("\r\n", at + marker.size()));
+  return {{{"cert.pem", leaf},
+           {"ca.pem", chain.substr(leaf.size())},
+           {"key.pem", grant.sKeyPem, file::kPrivateFileMode},
+           {"fullchain.pem", chain}}};
+}
+
+class Check {
+ public:
+  Check(const RenewalPlan& plan, size_t index, znetengine* engine)
+      : plan_(plan),
+        group_(plan.settings.certificates[index]),
+        outDir_(plan.outDirs[index].get()),
+        engine_(engine) {}
+  ~Check() { zrtAcmeDnsAliProviderUnit(&dns_); }
+
+  void run(const std::atomic<bool>& stopping) {
+    if (serversOf(plan_.settings, group_).empty()) {
+      return say("out_dir not referenced by any tls host, skip");
+    }
+    if (!zrtDirCreateAll(outDir_)) return say("create out_dir failed: %s", outDir_);
+    zacmednaliconfig key{plan_.dnsKeyId.get(), plan_.dnsSecret.get()};
+    if (!zrtAcmeDnsAli(&key, engine_, &dns_)) return say("alidns provider init failed");
+
+    for (const Authority& authority : plan_.authorities) {
+      if (stopping) return;
+      Grant grant;
+      if (obtain(authority, grant)) return deliver(authority, grant);
+      say("ca '%s' failed: %s%s", authority.name.get(),
+          zrtGetError() ? zrtErrorMessage(zrtGetError()) : "unknown",
+          &authority + 1 == plan_.authorities.end() ? "" : ", falling back to next ca");
+      explain(zrtGetError());
+    }
+    say("all %zu ca(s) failed, retry next cycle", plan_.authorities.size());
+  }
+
+ private:
+  [[gnu::format(printf, 2, 3)]] void say(cstr format, ...) const {
+    char text[2048];
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    std::printf("[cvn] acme '%s': %s\n", group_.name, text);
+  }
+
+  // The error names the step. Its deepest cause is what an operator can act on.
+  void explain(const zerror* error) const {
+    const zerror* root = error;
+    while (root && zrtErrorCause(root)) root = zrtErrorCause(root);
+    if (root != error) say("  because: %s", zrtErrorMessage(root));
+  }
+
+  bool obtain(const Authority& authority, Grant& grant) {
+    zrtClearError();
+    Vector<zstrview> domains;
+    for (cstr domain : group_.domains) {
+      if (!domains.push(strView(domain))) return false;
+    }
+    zacmeaccountconfig account{.sDirectoryUrl = authority.url,
+                               .sAccountKeyPem = plan_.accountKey.get(),
+                               .Eab = {authority.eabKid.get(), authority.eabHmac.get()},
+                               .sContactEmail = plan_.settings.email};
+    zacmeobtainconfig config{.pAccount = &account,
+                             .sCaPem = authority.caPem.get(),
+                             .pBorrowedEngine = engine_,
+                             .uIssueTimeoutUs = kIssueBudgetUs,
+                             .sStoreRoot = plan_.storeRoot.get(),
+                             .iRenewalDays = int32(plan_.settings.renewBeforeDays)};
+    return zrtAcmeObtain(&config, domains.data(), domains.size(), &dns_, &grant, &grant.renewed);
+  }
+
+  void deliver(const Authority& authority, const Grant& grant) {
+    Files files = filesOf(grant);
+    if (!grant.renewed && std::ranges::all_of(files, [&](auto& file) { return isThere(file); })) {
+      return say("certificate valid (via %s), no renew needed", authority.name.get());
+    }
+    if (files[0].content.empty() ||
+        !std::ranges::all_of(files, [&](auto& file) { return publish(file); })) {
+      return say("write cert files failed: %s", outDir_);
+    }
+    Vector<Owned<char>> servers = serversOf(plan_.settings, group_);
+    say("renewed via %s, refreshing %zu server(s)", authority.name.get(), servers.size());
+    for (const Owned<char>& server : servers) {
+      char message[256];
+      if (cvnTlsRefresh(server.get(), message, sizeof message)) {
+        say("tls refresh '%s' ok", server.get());
+      } else {
+        say("tls refresh '%s' failed: %s", server.get(), message);
+      }
+    }
+  }
+
+  bool isThere(const Published& file) const {
+    Owned<char> path = concat({outDir_, "/", file.name});
+    if (!path) return false;
+    SecretFile found(path.get());
+    return found && found.text() == file.content;
+  }
+
+  bool publish(const Published& file) const {
+    Owned<char> path = concat({outDir_, "/", file.name});
+    return path && file::writeFileAtomic(path.get(), bytesView(file.content), file.mode);
+  }
+
+  const RenewalPlan& plan_;
+  const Group& group_;
+  cstr outDir_;
+  znetengine* engine_;
+  zacmednsprovider dns_{};
+};
+
+}  // namespace
+
+void checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine,
+                const std::atomic<bool>& stopping) {
+  Check(plan, index, engine).run(stopping);
+}
+
+}  // namespace cvn

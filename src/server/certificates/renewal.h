@@ -1,0 +1,18 @@
+// One check of one certificate group: obtain its certificate, publish it in `out_dir`, and have the
+// servers read it. Each outcome is a line on the console, and a failure waits for the next check.
+//
+// What is published is compared with what was obtained every time, not only after a renewal. So
+// whatever an earlier check, or an earlier process, has left half done is finished now.
+#pragma once
+
+#include <atomic>
+
+#include "server/certificates/renewal_plan.h"
+
+namespace cvn {
+
+// Blocks, for minutes if need be. `stopping` is looked at before each CA is tried.
+void checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine,
+                const std::atomic<bool>& stopping);
+
+}  // namespace cvn

@@ -1,0 +1,100 @@
+#include "server/certificates/stand_in.h"
+
+#include <cstring>
+
+#include "acme/csr.h"
+#include "server/certificates/groups.h"
+#include "zrt/core/concat.h"
+#include "zrt/core/lock.h"
+#include "zrt/random.h"
+
+namespace cvn::stand_in {
+namespace {
+
+using namespace zrt;
+
+constexpr std::string_view kName = "Corvane stand-in, waiting for ACME";
+constexpr std::string_view kLongAgo = "200101000000Z", kNever = "99991231235959Z";
+constexpr int64 kVersion3 = 2;
+
+struct File {
+  Owned<char> path;
+  tls::IdentityPtr standIn;  // Null once the file has given a real certificate.
+};
+
+constinit Mutex gMutex;  // Guards all three.
+constinit const AcmeSettings* gAcme = nullptr;
+constinit Listener gOnMade = nullptr;
+constinit Vector<File> gFiles;
+
+bool writeCertificate(x509::DerWriter& out, const zacmecertkey& key) {
+  using namespace x509;
+  uint8 serial[16];  // Browsers refuse a second certificate with the same issuer and number.
+  if (!zrtSecureRandom(serial, sizeof serial)) return false;
+  DerWriter content;
+  content.sequence([&] {
+    content.nest(constructed(0), [&] { content.integer(kVersion3); });
+    content.unsignedInteger(bytesView(serial));
+    key.writeSignatureAlgorithm(content);
+    acme::writeName(content, kName);
+    content.sequence([&] {
+      content.value(universal(ZASN1_UTC_TIME), bytesView(kLongAgo));
+      content.value(universal(ZASN1_GENERALIZED_TIME), bytesView(kNever));
+    });
+    acme::writeName(content, kName);
+    key.writePublicHalf(content);
+  });
+  return content.ok() && key.writeSigned(out, content.bytes());
+}
+
+tls::IdentityPtr make() {
+  zacmecertkey key;
+  x509::DerWriter certificate;
+  if (!key.generate() || !writeCertificate(certificate, key)) return nullptr;
+  acme::SecretText pem = key.writePem();
+  acme::PemBlock block;
+  if (!pem || !block.read(pem.get(), "PRIVATE KEY")) return nullptr;
+  zbytesview chain = certificate.bytes();
+  return tls::IdentityPtr(zrtTlsIdentityP256(&chain, 1, block.der()));
+}
+
+File* find(cstr path) {
+  auto named = [&](const File& file) { return std::strcmp(file.path.get(), path) == 0; };
+  File* found = std::ranges::find_if(gFiles, named);
+  return found == gFiles.end() ? nullptr : found;
+}
+
+File* add(cstr path, tls::IdentityPtr standIn) {
+  File file{concat({path}), std::move(standIn)};
+  return file.path && gFiles.push(std::move(file)) ? &gFiles.back() : nullptr;
+}
+
+}  // namespace
+
+void allow(const AcmeSettings* acme, Listener onMade) {
+  Lock lock(gMutex);
+  gAcme = acme;
+  gOnMade = onMade;
+  gFiles = {};
+}
+
+tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, const Problem& problem) {
+  Lock lock(gMutex);
+  const Group* group = gAcme ? groupOf(*gAcme, host.TlsCert) : nullptr;
+  if (!group) return loaded;
+  File* file = find(host.TlsCert);
+  if (loaded) {
+    if (file || (file = add(host.TlsCert, nullptr))) file->standIn.reset();
+    return loaded;
+  }
+  if (!file) {
+    tls::IdentityPtr made = make();
+    if (!made || !(file = add(host.TlsCert, std::move(made)))) return nullptr;
+    std::printf("[cvn] acme '%s': host '%s' starts with a self-signed stand-in (%s)\n", group->name,
+                host.Name, problem.text());
+    gOnMade();
+  }
+  return tls::IdentityPtr(file->standIn ? zrtTlsIdentityRetain(file->standIn.get()) : nullptr);
+}
+
+}  // namespace cvn::stand_in

@@ -1,0 +1,24 @@
+// A TLS server needs a certificate to start, and its first one from ACME comes only when it runs.
+// Meanwhile its hosts present a self-signed stand-in, which exists only in memory.
+//
+// A file that has once given a real certificate gets no stand-in: if it breaks, the reload or the
+// refresh fails, and the certificate in use stays. Any thread may call these.
+#pragma once
+
+#include "server/config/config.h"
+#include "zrt/tls/identity.h"
+
+namespace cvn::stand_in {
+
+using Listener = void (*)();
+
+// For the hosts of these groups, which outlive the next call; null forgets everything. `onMade` is
+// told of each new stand-in.
+void allow(const AcmeSettings* acme, Listener onMade);
+
+// What the host presents: what was loaded from its files, or else a stand-in if it may have one.
+// `problem` says why nothing was loaded.
+zrt::tls::IdentityPtr unless(zrt::tls::IdentityPtr loaded, const CVN_HostInfo& host,
+                             const Problem& problem);
+
+}  // namespace cvn::stand_in

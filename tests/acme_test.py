@@ -1,0 +1,195 @@
+"""Certificates that come and renew by themselves.
+
+The daemon talks to the DNS service's real host name and to public resolvers. So this runs in
+namespaces of its own, with no way out, where that name and the first resolver's address are ours."""
+import json
+import os
+import shutil
+import signal
+import subprocess
+import sys
+import tempfile
+import threading
+import unittest
+from concurrent.futures import ThreadPoolExecutor
+from contextlib import ExitStack
+from pathlib import Path
+
+ISOLATED = ["unshare", "--map-root-user", "--net", "--mount"]
+if "CVN_ISOLATED" not in os.environ:
+    if subprocess.run([*ISOLATED, "mount", "--bind", "/etc/hosts", "/etc/hosts"]).returncode:
+        print("skipped: namespaces are not allowed here")
+        sys.exit()
+    os.environ["CVN_ISOLATED"] = "1"
+    os.execvp("unshare", [*ISOLATED, sys.executable, "-B", *sys.argv])
+
+from harness import BUILD, PROJECT, Client, Server, eventually
+from reloading import ReloadTest, secure
+
+sys.path.append(str(PROJECT / "lib/acme"))
+from acme_testing import (DNS_ID, DNS_SECRET, EAB_HMAC, EAB_KID, Alibaba, Dns, Pebble, is_pair,
+                          make_identity)
+
+RESOLVER = "1.1.1.1"
+RENAMES = "rename,renameat,renameat2"
+REFRESHED = "tls refresh 'web' ok"
+
+
+def files_in(out_dir, certificate="fullchain.pem"):
+    return {"tls_cert": f"{out_dir}/{certificate}", "tls_key": f"{out_dir}/key.pem"}
+
+
+class Acme(ReloadTest):
+    @classmethod
+    def setUpClass(cls):
+        assert not Path("/proc/net/route").read_text().splitlines()[1:], "there is a way out"
+        stack = cls.enterClassContext(ExitStack())
+        cls.shared = Path(stack.enter_context(tempfile.TemporaryDirectory()))
+        (cls.shared / "hosts").write_text("127.0.0.1 localhost alidns.aliyuncs.com\n")
+        subprocess.run(f"PATH=$PATH:/usr/sbin; mount --bind {cls.shared}/hosts /etc/hosts && "
+                       f"ip link set lo up && ip address add {RESOLVER}/32 dev lo",
+                       shell=True, check=True)
+        identity = make_identity(cls.shared)
+        dns = Dns(stack, (RESOLVER, 53))
+        cls.ca = Pebble(stack, identity, dns)
+        cls.alibaba = Alibaba(stack, identity, ["site.test"], dns, 443)
+        (cls.shared / "root").write_text(cls.ca.get("/roots/0"))
+        os.environ.update(SSL_CERT_FILE=str(identity.root), ZACME_DEBUG="1")
+        # The store lies beside the executable, so each site has a link to this copy.
+        shutil.copy(BUILD / "cvn", cls.shared)
+
+    def deploy(self, folder, port, groups, hosts=(), **acme):
+        """The first group is the default host's. Returns the command that starts the server."""
+        (folder / "www").mkdir(parents=True, exist_ok=True)
+        (folder / "www/index.html").write_text("hello")
+        key = {"access_key_id": DNS_ID, "access_key_secret": DNS_SECRET}
+        for name, text in {"dns.json": json.dumps(key), "kid": f"{EAB_KID}\n",
+                           "hmac": f" {EAB_HMAC}\n"}.items():
+            (folder / name).write_text(text)
+        acme = {"enabled": True, "dns_key_file": "dns.json", "directories": [self.directory()],
+                "certs": [{"name": name, "out_dir": f"./{name}/", "domains": domains}
+                          for name, domains in groups.items()], **acme}
+        service = self.service(**self.with_tls(port, files_in(next(iter(groups)))), hosts=hosts)
+        if folder != self.folder:
+            service.update(port=self.reserve_port(), devfile="")
+        (folder / "cvn.json").write_text(json.dumps(
+            {"engine": {"workers": 1}, "services": [service], "acme": acme}))
+        if not (folder / "cvn").exists():
+            os.link(self.shared / "cvn", folder / "cvn")
+        return [folder / "cvn"]
+
+    def directory(self):
+        return {"name": "pebble", "url": self.ca.url, "ca_file": str(self.ca.roots),
+                "eab_kid_file": "kid", "eab_hmac_file": "hmac"}
+
+    def start_site(self, groups, **acme):
+        self.tls_port = self.reserve_port()
+        self.write_script(1)
+        self.deploy(self.folder, self.tls_port, groups, **acme)
+        self.server = self.launch(program=self.folder / "cvn").wait_for("[cvn] running")
+        self.control = self.server.connect()
+
+    def curl(self, name, port):
+        command = ["curl", "-sS", "--noproxy", "*", "--cacert", self.shared / "root",
+                   "--resolve", f"{name}:{port}:127.0.0.1", f"https://{name}:{port}/index.html"]
+        return subprocess.run(command, text=True, capture_output=True).stdout
+
+    def presented(self):
+        client = Client(self.tls_port, secure=secure())
+        self.assertEqual(client.get("/version").body, b"1")
+        return client.socket.getpeercert(binary_form=True)
+
+    def test_a_first_certificate_and_its_renewal_cost_no_request(self):
+        groups = {"main": ["site.test", "*.site.test"], "later": ["later.site.test"]}
+        broken = {"url": self.ca.url + "/nothing"}
+        seen, done = [], threading.Event()
+
+        def keep_asking():
+            while not done.wait(0.01):
+                seen.append(self.presented())
+
+        with self.alibaba.lock:  # No certificate comes before we have seen the stand-in.
+            # Every check renews, since the CA's certificates last 60 days.
+            self.start_site(groups, renew_before_days=61, directories=[broken, self.directory()])
+            seen.append(self.presented())
+            self.assertEqual(self.curl("www.site.test", self.tls_port), "")
+        with ThreadPoolExecutor() as pool, ExitStack() as stack:
+            asking = pool.submit(keep_asking)
+            stack.callback(done.set)
+            self.server.wait_for("'later': out_dir not referenced by any tls host, skip")
+            self.assertEqual(self.curl("www.site.test", self.tls_port), "hello")
+            seen.append(self.presented())
+
+            # A host that a reload brings gets a stand-in too, and with that comes a check.
+            host = {"name": "later", "host": "later.site.test", "path": "www",
+                    **files_in("later", "cert.pem")}
+            self.deploy(self.folder, self.tls_port, groups, [host], renew_before_days=61,
+                        directories=[broken, self.directory()])
+            self.reload()
+            self.server.wait_for("'later': tls refresh 'web' ok")
+        asking.result()
+        self.assertEqual(len({*seen, self.presented()}), 3)
+        self.assertEqual(self.curl("site.test", self.tls_port), "hello")
+        self.assertEqual(self.alibaba.records, {})
+
+        out = self.folder / "main"
+        key = (out / "key.pem").read_text()
+        self.assertEqual((out / "key.pem").stat().st_mode & 0o777, 0o600)
+        self.assertEqual((out / "cert.pem").read_text() + (out / "ca.pem").read_text(),
+                         (out / "fullchain.pem").read_text())
+        # A real certificate never gives way to a stand-in.
+        (out / "key.pem").unlink()
+        self.assertIn("tls cert file read failed", self.outcome(self.submit()).message)
+
+        output = self.server.stop()
+        self.assertEqual(output.count("self-signed stand-in"), 2)
+        for line in ["[1]: 'pebble' -> " + self.ca.url + " (eab) (custom trust)\n",
+                     "failed: acme client directory response invalid, falling back to next ca\n",
+                     "check every 12h, first check now)\n", "[cvn] acme: daemon stopped\n"]:
+            self.assertIn(line, output)
+        for secret in DNS_SECRET, EAB_HMAC, key.splitlines()[1], "PRIVATE KEY":
+            self.assertNotIn(secret, output)
+
+    def test_the_next_start_mends_a_save_that_was_killed_at_any_step(self):
+        def run(folder, port, domains, until, *tracer):
+            # A file that never comes has the daemon check at once.
+            host = {"name": "waiting", "host": "waiting.test", **files_in("out", "never.pem")}
+            command = self.deploy(folder, port, {"out": domains}, [host])
+            server = Server([*tracer, *command], folder / "log", port)
+            self.addCleanup(server.process.kill)
+            eventually(lambda: server.process.poll() is not None
+                       or any(text in server.output for text in until))
+            return server
+
+        def kill_at(step):
+            folder, port, name = self.folder / str(step), self.reserve_port(), f"k{step}.site.test"
+            run(folder, port, [name], [REFRESHED]).stop()
+            killer = ["strace", "-f", "-qq", "-o", "/dev/null", f"--trace={RENAMES}",
+                      f"--inject={RENAMES}:signal=KILL:when={step}"]
+            killed = run(folder, port, [name, "more." + name], [REFRESHED], *killer)
+            self.assertEqual(killed.wait(), -signal.SIGKILL, killed.output)
+            for path in folder.rglob("*"):
+                if path.is_file() and path.name != "cvn" and b"PRIVATE KEY" in path.read_bytes():
+                    self.assertEqual(path.stat().st_mode & 0o777, 0o600, path)
+
+            # With the first list again, so that the old chain seems to do.
+            server = run(folder, port, [name], [REFRESHED, "no renew needed"])
+            self.assertEqual(self.curl(name, port), "hello", server.output)
+            server.stop()
+            for kept, chains in [("out", ["cert.pem", "fullchain.pem"]),
+                                 (f"acme-store/certs/{name}", ["fullchain.pem"])]:
+                for chain in chains:
+                    key = (folder / kept / "key.pem").read_text()
+                    self.assertTrue(is_pair((folder / kept / chain).read_text(), key), step)
+
+        # A file changes only by a rename: three in the store, and four in out_dir.
+        with ThreadPoolExecutor(7) as pool:
+            list(pool.map(kill_at, range(1, 8)))
+
+    def test_the_servers_run_without_a_daemon_that_cannot_start(self):
+        self.start_site({"main": ["site.test"]}, dns_key_file="kid")
+        self.assertIn("[cvn] acme dns_key_file expect json object\n", self.server.output)
+        self.presented()
+
+
+unittest.main()
