@@ -1,7 +1,8 @@
 """Certificates that come and renew by themselves.
 
 The daemon talks to the DNS service's real host name and to public resolvers. So this runs in
-namespaces of its own, with no way out, where that name and the first resolver's address are ours."""
+namespaces of its own, with no way out, where that name and the first resolver's address are ours.
+"""
 import json
 import os
 import shutil

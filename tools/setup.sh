@@ -9,6 +9,7 @@ TEST_PACKAGES+=(libwebkit2gtk-4.1-0 xvfb xdotool)  # For app windows.
 TEST_PACKAGES+=(python3-websockets zbar-tools)
 TEST_PACKAGES+=(microsocks tinyproxy-bin)  # Real proxies to tunnel through.
 TEST_PACKAGES+=(python3-jwt python3-cryptography python3-botocore)  # To check signatures.
+TEST_PACKAGES+=(pebble curl iproute2 strace)  # A real ACME server, and the means to test with it.
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
   libhttp-parser-dev libctemplate-dev)

@@ -105,7 +105,8 @@ class Txt(WireTest):
 
         malformed = "acme dns txt response malformed"
         for replies, expected in [
-            ([message((5, b"\1x\0"), (16, b"\2ab\2cd"), (16, b"\1e"), (16, b"\1f"))], ["abcd", "e"]),
+            ([message((5, b"\1x\0"), (16, b"\2ab\2cd"), (16, b"\1e"), (16, b"\1f"))],
+             ["abcd", "e"]),
             ([stray, message((16, b"\5right"))], ["right"]),
             ([stray, stray], "acme dns txt response id mismatch"),
             ([message(flags=0x8183)], [""]),
