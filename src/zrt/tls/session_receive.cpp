@@ -20,6 +20,10 @@ Failed failReassembly() {
                                             "TLS handshake reassembly buffer allocation failed");
 }
 
+Failed failScratch() {
+  return kReadRecord.wrap(ZTLS_ERROR_INTERNAL, "TLS record scratch allocation failed");
+}
+
 bool joinFront(Queue& feed, size_t size, zbytesview* joined) {
   znetspan span;
   if (!zrtNetBufPullup(&feed, size, &span)) {
@@ -28,6 +32,21 @@ bool joinFront(Queue& feed, size_t size, zbytesview* joined) {
   }
   *joined = {span.Data, span.Size};
   return true;
+}
+
+// Ends the reservation of `room` and keeps its first `size` bytes. A block that was taken for the
+// sake of padding is given back, or a peer could tie up one with each byte that PlainLimit allows.
+bool keepContent(SecretQueue& plain, std::span<uint8> room, size_t size) {
+  const bool wasteful = size != 0 && plain.ReservedNew && room.size() > 2 * size;
+  if (!wasteful) {
+    plain.commit(size);
+    return true;
+  }
+  SecretQueue aside(plain.Pool);
+  const bool copied = aside.append(room.first(size));
+  zrtSecureZero(room.data(), size);
+  plain.commit(0);
+  return (copied && plain.append({aside.front(size), size})) || failScratch();
 }
 
 // The size of the first item of a queue, whose header ends with a length of `kWidth` bytes. While
@@ -126,16 +145,14 @@ ztlsresult Session::openSealed(const ztlsrecord& record) {
   }
   const size_t size = openedSize(readKey_, record);
   bytes room = plain_.reserve(size);
-  if (!room) {
-    return kReadRecord.wrap(ZTLS_ERROR_INTERNAL, "TLS record scratch allocation failed")
-        .as(ZTLS_ERROR);
-  }
+  if (!room) return failScratch().as(ZTLS_ERROR);
   Content content;
   const bool accepted = openRecord(readKey_, record, room, &content) && route(content);
   const bool stays = accepted && content.type == ZTLS_RECORD_APPLICATION_DATA;
   if (!stays) zrtSecureZero(room, size);
-  plain_.commit(stays ? content.data.size() : 0);
-  if (!accepted) return ZTLS_ERROR;
+  if (!keepContent(plain_, {room, size}, stays ? content.data.size() : 0) || !accepted) {
+    return ZTLS_ERROR;
+  }
 
   // Few peers renew a key unasked. Halfway to its limit leaves them ample time to answer.
   if (version() == ZTLS_VERSION_13 && readKey_.Sequence == recordLimit(readKey_) / 2) {

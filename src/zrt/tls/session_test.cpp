@@ -134,6 +134,17 @@ TEST_F(SessionTest, RecordsTakeTheirBlocksFromThePoolAndAnIdleSessionHoldsNone) 
   EXPECT_LT(liveBlocks(), 20u);
 }
 
+TEST_F(SessionTest, PaddingTakesNoRoomInThePlainQueue) {
+  SessionPtr session = readyServer();
+  const std::string sent = "a byte to a record, each of them padded to a block of its own";
+  for (char byte : sent) {
+    feedAndDrive(*session,
+                 Insider::record(*session, ZTLS_RECORD_APPLICATION_DATA, {&byte, 1}, 2046));
+  }
+  EXPECT_EQ(session->plainQueue().Blocks, 1u);
+  EXPECT_EQ(takePlain(*session), sent);
+}
+
 TEST_F(SessionTest, ConsumedPlaintextIsWiped) {
   SecretQueue queue(nullptr);
   const std::string first(500, 'a'), second(500, 'b');
