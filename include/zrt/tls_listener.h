@@ -33,7 +33,8 @@ typedef struct ztlslistenerevents {
   void (*HandshakeError)(ztlslistener* pListener, const zerror* pError, ptr pData);
   /* The TCP listener's Error event. */
   void (*Error)(ztlslistener* pListener, const zerror* pError, ptr pData);
-  /* The last event, exactly once, after every other has returned and every handshake has ended. */
+  /* The last event, exactly once, after every other has returned, every handshake has ended, and
+   * every stream that got no Open event has had its Close. */
   void (*Close)(ztlslistener* pListener, ptr pData);
 } ztlslistenerevents;
 

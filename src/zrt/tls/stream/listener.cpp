@@ -2,8 +2,8 @@
 // stream on it: when the handshake is complete, it gives the stream to the Accept callback, to a
 // waiting future or to the queue. All that happens on the connections' workers.
 //
-// Its own worker only closes it. Handshakes call the owner's Select and Resume, so the Close event
-// waits for the last of them.
+// Its own worker only closes it. Handshakes call the owner's Select and Resume, and a stream that
+// nobody got still gives the owner's data to its Close event. So the listener's waits for all that.
 #include "zrt/tls/stream/listener.h"
 
 #include "zrt/net/accept_queue.h"
@@ -92,6 +92,7 @@ struct ztlslistener final : net::WorkerObject, StreamSponsor {
   void reportFailure(const zerror* error);
   bool adopt(ztlsstream* stream) override;
   void closed(ztlsstream* stream) override;
+  void finished(ztlsstream* stream) override;
   void endHandshake();
 
   void onScheduled() override;
@@ -102,8 +103,7 @@ struct ztlslistener final : net::WorkerObject, StreamSponsor {
   Handle<znetlistener, zrtNetListenerDestroy> transport_;
 
   std::atomic<uint64> pushed_ = 0, rejected_ = 0, errors_ = 0;
-  std::atomic<uint32> busy_ =
-      0;  // Handshakes, each until the callback for its outcome has returned.
+  std::atomic<uint32> busy_ = 0;  // Streams, each until it is adopted or finished.
   net::Published<bool> closed_;
   bool transportClosed_ = false;
 
@@ -183,14 +183,18 @@ bool ztlslistener::adopt(ztlsstream* stream) {
   leavePlace(stream);
   bool queued = !events.Accept && queue.offer(stream, queueLimit_);
   bool pushed = events.Accept && isOpen() && events.Accept(this, stream, setup.data);
-  if (!queued && !pushed) stream->release();
-  if (!queued) (pushed ? pushed_ : rejected_)++;
+  if (!queued && !pushed) {
+    stream->release();
+    rejected_++;
+    return false;
+  }
+  pushed_ += pushed;
   endHandshake();
-  if (!queued) {
+  if (pushed) {
     stream->sponsor = nullptr;
     release();
   }
-  return queued || pushed;
+  return true;
 }
 
 void ztlslistener::closed(ztlsstream* stream) {
@@ -198,10 +202,13 @@ void ztlslistener::closed(ztlsstream* stream) {
     leavePlace(stream);
     reportFailure(stream->error());
     stream->release();
-    endHandshake();
   } else if (stream->availableBytes() == 0) {
     queue.withdraw(stream);
   }
+}
+
+void ztlslistener::finished(ztlsstream* stream) {
+  if (!stream->wasAdopted()) endHandshake();
   release();
 }
 

@@ -21,7 +21,11 @@ class TlsListener : public ListenerTest {
                              ptr self) { of(self)->words.add(zrtErrorMessage(error)); },
         .Close = [](ztlslistener*, ptr self) { of(self)->words.add("closed"); }};
     if (!onAccept) events.Accept = nullptr;
-    ListenerTest::listen(events, {.Open = [](ztlsstream*, ptr self) { of(self)->opens++; }}, this);
+    ztlsstreamevents streamEvents = {.Open = [](ztlsstream*, ptr self) { of(self)->opens++; },
+                                     .Close = [](ztlsstream*, znetresult, const zerror*,
+                                                 ptr self) { of(self)->onStreamClose(); }};
+    if (!onStreamClose) streamEvents.Close = nullptr;
+    ListenerTest::listen(events, streamEvents, this);
   }
 
   ztlslistenerstats stats() {
@@ -34,6 +38,7 @@ class TlsListener : public ListenerTest {
   }
 
   std::function<bool(ztlsstream*)> onAccept;
+  std::function<void()> onStreamClose;
   test::WordLog words;
   test::Counter opens = 0;
 };
@@ -133,6 +138,21 @@ TEST_F(TlsListener, NothingIsCalledAfterItsCloseEvent) {
                 words.until("closed");
                 over = true;
               }});
+}
+
+// The owner can't wait for streams that it never got, and they carry its data.
+TEST_F(TlsListener, ItsCloseEventFollowsThoseOfTheStreamsThatNobodyGot) {
+  onAccept = [&](ztlsstream*) { return !zrtTlsListenerClose(listener.get()); };
+  onStreamClose = [&] {
+    if (znetworker::current()->index != 0) zrtSleep(50);  // The listener is on the other.
+    words.add("stream");
+  };
+  listen();
+  test::Peer silent[3];
+  for (test::Peer& peer : silent) peer.connect(port);
+  eventually([&] { return stats().ActiveHandshakes == 3; });
+  SocketClient().connect(port);
+  EXPECT_EQ(words.until("closed"), "stream stream stream stream closed");
 }
 
 TEST_F(TlsListener, ChecksItsConfigurationAndCopiesItsProtocols) {

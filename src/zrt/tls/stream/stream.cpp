@@ -166,7 +166,7 @@ void ztlsstream::open() {
   stopTimer();
   opened_ = true;
   state_ = ZTLS_STREAM_OPEN;
-  if (sponsor && !sponsor->adopt(this)) return abort();
+  if (sponsor && !(adopted_ = sponsor->adopt(this))) return abort();
   if (events_.Open) events_.Open(this, data_);
   // The peer had the last word and we have nothing to say. If it uses Nagle's algorithm, its first
   // data waits for our acknowledgement, which the kernel would hold back for 40 ms.

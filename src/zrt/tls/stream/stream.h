@@ -29,6 +29,8 @@ class StreamSponsor {
   virtual bool adopt(ztlsstream* stream) = 0;
   // Before the Close event.
   virtual void closed(ztlsstream* stream) = 0;
+  // After it, and the last call.
+  virtual void finished(ztlsstream* stream) = 0;
 
  protected:
   ~StreamSponsor() = default;
@@ -120,6 +122,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   zrt::tls::StreamSponsor* sponsor = nullptr;
   zrt::Link<ztlsstream> acceptLink;
   bool hasOpened() const { return opened_; }
+  bool wasAdopted() const { return adopted_; }
 
   // ---- Behind zrt/tls_stream.h, which tells the threads ----
 
@@ -236,7 +239,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   uint8 quietTicks_ = 0;
   bool inTurn_ = false;
   bool changed_ = false;  // Since this round of advance() began.
-  bool started_ = false, opened_ = false;
+  bool started_ = false, opened_ = false, adopted_ = false;
   bool wantsMore_ = false, readsContinuously_ = false, discardsInput_ = false;
   bool paused_ = false;
   bool inputEnded_ = false, endReported_ = false;

@@ -129,6 +129,7 @@ void ztlsstream::finish() {
   if (!failed()) clean ? void(state_ = ZTLS_STREAM_CLOSED) : blameTransport();
   if (sponsor) sponsor->closed(this);
   if (events_.Close) events_.Close(this, result_, error_.get(), data_);
+  if (sponsor) sponsor->finished(this);
   detachWaits();
   if (keeper) keeper->streamClosed();
   release();
