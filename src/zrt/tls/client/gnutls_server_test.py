@@ -22,6 +22,16 @@ KEYS = {
     "rsa-pss -pkeyopt rsa_keygen_bits:2048": RSA_SUITES,
 }
 
+# gnutls-serv has no option for its address. It listens wherever a lookup of no host tells it to.
+ONLY_LOOPBACK = """
+#define _GNU_SOURCE
+#include <dlfcn.h>
+int getaddrinfo(const char* host, const char* port, const void* hints, void* found) {
+  __typeof__(getaddrinfo)* lookUp = dlsym(RTLD_NEXT, "getaddrinfo");
+  return lookUp("127.0.0.1", port, hints, found);
+}
+"""
+
 
 def connect(port):
     for _ in range(3000):
@@ -32,6 +42,13 @@ def connect(port):
 
 
 class GnuTlsServer(unittest.TestCase):
+    @classmethod
+    def setUpClass(cls):
+        library = cls.enterClassContext(tempfile.TemporaryDirectory()) + "/loopback.so"
+        subprocess.run(["gcc", "-shared", "-fPIC", "-xc", "-", "-o", library], input=ONLY_LOOPBACK,
+                       text=True, check=True)
+        cls.environment = {**os.environ, "LD_PRELOAD": library}
+
     @contextlib.contextmanager
     def serving(self, key, priority="NORMAL"):
         with tempfile.TemporaryDirectory() as folder, socket.socket() as reservation:
@@ -45,12 +62,13 @@ class GnuTlsServer(unittest.TestCase):
                                check=True, capture_output=True)
             # Bound but not listening, so that the server may have the port and nobody else gets it.
             reservation.setsockopt(socket.SOL_SOCKET, socket.SO_REUSEADDR, 1)
-            reservation.bind(("", 0))
+            reservation.bind(("127.0.0.1", 0))
             self.port = reservation.getsockname()[1]
             with subprocess.Popen(
                     ["gnutls-serv", "--echo", "--quiet", "--port", str(self.port), "--priority",
                      priority, "--x509certfile", "server.pem", "--x509keyfile", "server.key"],
-                    cwd=folder, stdout=subprocess.DEVNULL, stderr=subprocess.DEVNULL) as server:
+                    cwd=folder, env=self.environment, stdout=subprocess.DEVNULL,
+                    stderr=subprocess.DEVNULL) as server:
                 try:
                     yield
                 finally:
@@ -58,6 +76,8 @@ class GnuTlsServer(unittest.TestCase):
 
     def expect_conversations(self, suite):
         with connect(self.port) as first, connect(self.port) as second:
+            with self.assertRaises(ConnectionRefusedError):
+                socket.create_connection(("127.0.0.2", self.port))
             probe = subprocess.run(
                 [PROBE, self.root, *map(str, [suite, *GROUPS.values()])],
                 stdin=first, stdout=second, stderr=subprocess.PIPE, text=True, timeout=120)

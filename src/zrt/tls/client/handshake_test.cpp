@@ -106,6 +106,12 @@ TEST_F(ClientTest, RefusesWhatItDidNotOfferOrCannotVerify) {
        "TLS HelloRetryRequest selected an invalid retry group"},
       {full13, 0, [](Script& s) { return s.retry(ZTLS_GROUP_SECP521R1); },
        "TLS HelloRetryRequest selected an invalid retry group"},
+      {full13, 0,
+       [](Script& s) {
+         return s.hello(asText(retryRandom()), s.suite13,
+                        s.version13() + extension(ZTLS_EXTENSION_COOKIE, prefixed(2, "crumbs")));
+       },
+       "TLS HelloRetryRequest is missing a required extension"},
       {retried, 1, [](Script& s) { return s.retry(ZTLS_GROUP_SECP256R1); },
        "TLS peer sent an invalid or repeated HelloRetryRequest"},
       {retried, 1, [](Script& s) { return s.hello12(); },

@@ -65,6 +65,9 @@ class Script {
 
   static inline const std::string kCipherChange = "\1";
 
+  static std::string version13() {
+    return extension(ZTLS_EXTENSION_SUPPORTED_VERSIONS, bigEndian(ZTLS_VERSION_13, 2));
+  }
   std::string hello(std::string_view itsRandom, int suite, const std::string& extensions) const {
     return handshakeMessage(ZTLS_HANDSHAKE_SERVER_HELLO,
                             bigEndian(ZTLS_VERSION_12, 2) + std::string(itsRandom) +
@@ -162,9 +165,6 @@ class Script {
   static constexpr uint8 kSeed[ZRT_ED25519_SEED_SIZE] = {};
 
   bool tls13() const { return client_.version() == ZTLS_VERSION_13; }
-  static std::string version13() {
-    return extension(ZTLS_EXTENSION_SUPPORTED_VERSIONS, bigEndian(ZTLS_VERSION_13, 2));
-  }
   // Nearly any bytes are a key on a Montgomery curve.
   std::string someKey() const { return std::string(group == ZTLS_GROUP_X448 ? 56 : 32, 9); }
 

@@ -1,4 +1,5 @@
-// Clients, however they come by their TCP stream, against our own listener.
+// Clients, however they come by their TCP stream, against our own listener and against OpenSSL.
+#include "zrt/tls/openssl_testing.h"
 #include "zrt/tls/stream/dial_testing.h"
 
 namespace zrt::tls {
@@ -15,6 +16,64 @@ TEST_F(TlsDial, NamesTheHostButNeverAnAddress) {
   EXPECT_EQ(names.until("verify:other"),
             "asked:example.test verify:example.test asked: verify:127.0.0.1 "
             "asked:other.test verify:other.test");
+}
+
+// Sends the text and a close_notify to one client, and hangs up without waiting for the answer.
+void serveOnce(test::Peer& door, const test::Credential& credential, ztlsversion version,
+               std::string_view text) {
+  const SslContextPtr context(SSL_CTX_new(TLS_server_method()));
+  SSL_CTX_use_certificate_chain_file(context.get(), credential.certificatePath.c_str());
+  SSL_CTX_use_PrivateKey_file(context.get(), credential.keyPath.c_str(), SSL_FILETYPE_PEM);
+  SSL_CTX_set_max_proto_version(context.get(), version);
+  OpenSslPeer server(context.get(), ZTLS_SERVER);
+  test::Peer socket = door.accept();
+  while (!SSL_is_init_finished(server.ssl())) {
+    const std::string input = socket.receiveSome();
+    if (input.empty()) return;
+    socket.send(server.step(input));
+  }
+  server.write(text);
+  SSL_shutdown(server.ssl());
+  socket.send(server.step());
+}
+
+TEST_F(TlsDial, VerifiesOpenSslInBothVersionsAndGetsAllItSentBeforeHangingUp) {
+  test::CertificateFactory factory;
+  const test::Credential& root = factory.authority("Root");
+  const test::Credential& credential = factory.server("example.test", root);
+  const x509::StorePtr store(zrtX509StoreCreate());
+  zrtX509StoreAdd(store.get(), root.certificate.data(), root.certificate.size());
+  const ztlsverifierconfig trust{store.get()};
+  const VerifierPtr builtIn(zrtTlsVerifierCreate(&trust));
+  tls.Verifier = builtIn.get();
+  resolver.names["example.test"] = resolver.names["other.test"] = {test::loopback()};
+  test::Peer door;
+  port = door.bind();
+  door.listen(1);
+
+  const std::string sent = pattern(500'000);
+  auto fetch = [&](cstr host) {
+    FuturePtr future(zrtTlsDialAsync(engine, resolver, host, port, &tls, &dialConfig, nullptr, {}));
+    if (endOf(future.get()) != ZFUTURE_RESOLVED) {
+      return std::string(zrtErrorMessage(zrtFutureError(future.get())));
+    }
+    auto* stream = static_cast<ztlsstream*>(zrtFutureValue(future.get()));
+    std::string received, piece;
+    while (!(piece = textOf(FuturePtr(zrtTlsStreamRecvAsync(stream, 0)))).empty())
+      received += piece;
+    FuturePtr closed(zrtTlsStreamWaitAsync(stream, ZTLS_STREAM_WAIT_CLOSE));
+    return std::string(endOf(closed.get()) == ZFUTURE_RESOLVED && received == sent ? "all" : "cut");
+  };
+  const std::pair<cstr, cstr> cases[] = {
+      {"example.test", "all"},
+      {"127.0.0.1", "all"},
+      {"other.test", "TLS peer certificate does not match the requested name"}};
+  for (ztlsversion version : {ZTLS_VERSION_12, ZTLS_VERSION_13}) {
+    for (const auto& one : cases) {
+      test::race({[&] { serveOnce(door, credential, version, sent); },
+                  [&] { EXPECT_EQ(fetch(one.first), one.second) << version; }});
+    }
+  }
 }
 
 TEST_F(TlsDial, ReportsTheStepThatFailed) {

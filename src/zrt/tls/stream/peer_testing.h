@@ -8,6 +8,8 @@ namespace zrt::tls {
 
 class SocketClient {
  public:
+  bool useOnly(ztlscipher cipher) { return tls_.useOnly(cipher); }
+
   bool connect(uint16 port) {
     if (!socket.connect(port)) return false;
     for (std::string input; socket.send(tls_.step(input)) && !SSL_is_init_finished(tls_.ssl());) {

@@ -40,6 +40,19 @@ TEST_F(TlsStream, WritesOnceForACallbackAndClosesWhenThePeerDoes) {
   });
 }
 
+TEST_F(TlsStream, EchoesAndClosesInTls12) {
+  log.onRead = [](ztlsstream* stream) { EXPECT_TRUE(stream->send(spanOf(readAll(stream)))); };
+  ASSERT_TRUE(client.useOnly(ZTLS_ECDHE_ECDSA_AES_128_GCM_SHA256));
+  connect();
+  const std::string sent = pattern(100'000);
+  client.send(sent);
+  EXPECT_TRUE(client.receive(sent.size()) == sent);
+  zrtTlsStreamClose(stream.get());
+  client.receive();
+  EXPECT_TRUE(client.sawClose() && client.sendClose());
+  EXPECT_TRUE(log.until("close").ends_with("end close:0"));
+}
+
 TEST_F(TlsStream, TheEndOfTheInputDoesNotOvertakeItsRecords) {
   std::string received;
   log.onRead = [&](ztlsstream* stream) { received += readAll(stream); };
