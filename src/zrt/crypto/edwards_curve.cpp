@@ -18,7 +18,7 @@ std::optional<Coordinate> rootOfRatio(const Coordinate& u, const Coordinate& v) 
   constexpr Plain kExponent =  // (p - 5) / 8
       Plain::fromHex("0ffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffd");
   Coordinate cube = v.squared() * v;
-  Coordinate root = u * cube * (u * cube.squared() * v).power(kExponent);
+  Coordinate root = u * cube * power(u * cube.squared() * v, kExponent);
   Coordinate check = v * root.squared();
   if ((check - u).isZero()) return root;
   if ((check + u).isZero()) return root * kRootOfMinusOne;

@@ -3,7 +3,7 @@
 
 #include <optional>
 
-#include "zrt/crypto/field.h"
+#include "zrt/crypto/field25519.h"
 
 namespace zrt::crypto {
 
@@ -11,13 +11,11 @@ namespace zrt::crypto {
 struct EdwardsPoint {
   using Plain = Integer<4>;
 
-  static constexpr Plain kPrime =
-      Plain::fromHex("7fffffffffffffffffffffffffffffffffffffffffffffffffffffffffffffed");
   // Of the generator. The whole curve has eight times as many points.
   static constexpr Plain kOrder =
       Plain::fromHex("1000000000000000000000000000000014def9dea2f79cd65812631a5cf5d3ed");
 
-  using Coordinate = Field<kPrime>;
+  using Coordinate = Field25519;
   using Scalar = Field<kOrder>;
 
   static EdwardsPoint identity() { return {{}, Coordinate::one(), Coordinate::one(), {}}; }

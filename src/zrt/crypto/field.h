@@ -1,8 +1,8 @@
 // Integers of a fixed size, and the prime fields of the curves and their scalars, as value types.
 //
-// One template serves all seven primes. An element x is held fully reduced in Montgomery's form
-// x R mod p, so equal elements have equal limbs. Everything takes constant time; only the exponent
-// of `power` is public.
+// One template serves all primes but 2^255 - 19. An element x is held fully reduced in
+// Montgomery's form x R mod p, so equal elements have equal limbs. Everything takes constant time;
+// only the exponent of `power` is public.
 #pragma once
 
 #include "zrt/crypto/limbs.h"
@@ -38,6 +38,27 @@ struct Integer {
 
   limbs::Limb limb[N];
 };
+
+template <class Element, size_t N>
+Element power(const Element& base, const Integer<N>& exponent) {
+  Element powers[16] = {Element::one()};
+  for (size_t i = 1; i < 16; i++) powers[i] = powers[i - 1] * base;
+  Element result = Element::one();
+  for (size_t position = exponent.kBits; position > 0;) {
+    result = result.squared().squared().squared().squared();
+    if (size_t digit = exponent.bitsAt(position -= 4, 4)) result = result * powers[digit];
+  }
+  return result;
+}
+
+// By Fermat's little theorem, which leaves zero as it is.
+template <const auto& kPrime, class Element>
+Element inverseModulo(const Element& element) {
+  auto exponent = kPrime;
+  static_assert(kPrime.limb[0] >= 2);
+  exponent.limb[0] -= 2;
+  return power(element, exponent);
+}
 
 template <const auto& kPrime>
 class Field {
@@ -86,24 +107,7 @@ class Field {
   Field thrice() const { return twice() + *this; }
   Field squared() const { return *this * *this; }
 
-  Field power(const Plain& exponent) const {
-    Field powers[16] = {one()};
-    for (size_t i = 1; i < 16; i++) powers[i] = powers[i - 1] * *this;
-    Field result = one();
-    for (size_t position = Plain::kBits; position > 0;) {
-      result = result.squared().squared().squared().squared();
-      if (size_t digit = exponent.bitsAt(position -= 4, 4)) result = result * powers[digit];
-    }
-    return result;
-  }
-
-  // By Fermat's little theorem, which leaves zero as it is.
-  Field inverse() const {
-    Plain exponent = kPrime;
-    static_assert(kPrime.limb[0] >= 2);
-    exponent.limb[0] -= 2;
-    return power(exponent);
-  }
+  Field inverse() const { return inverseModulo<kPrime>(*this); }
 
  private:
   constexpr explicit Field(const Plain& value) : value_(value) {}

@@ -17,9 +17,8 @@ TEST(Limbs, MontgomeryFactorIsRightInAllBits) {
   }
 }
 
-template <const auto& kPrime>
+template <const auto& kPrime, class Element = Field<kPrime>>
 void compareField() {
-  using Element = Field<kPrime>;
   using Plain = typename Element::Plain;
   auto text = [](const Plain& value) {
     std::string result(Plain::kBytes, 0);
@@ -37,13 +36,26 @@ void compareField() {
     std::string left = operand(), right = operand();
     Plain plainA = Plain::fromBigEndian(left.data()), plainB = Plain::fromBigEndian(right.data());
     Element a = Element::from(plainA), b = Element::from(plainB);
+    if constexpr (std::is_same_v<Element, Field25519>) {  // The largest sums that it allows.
+      if (round % 2) {
+        a = a.twice().twice() + a.twice() + a, b = b.twice().twice() + b.twice() + b;
+        for (std::string* number : {&left, &right}) {
+          Bignum sum = bignum(*number);
+          BN_mul_word(sum.get(), 7);
+          *number = bytesOf(sum.get());
+        }
+      }
+    }
     for (auto [ours, theirs] :
          {std::pair{a + b, &BN_mod_add}, {a - b, BN_mod_sub}, {a * b, BN_mod_mul}}) {
       theirs(result.get(), bignum(left).get(), bignum(right).get(), prime.get(), scratch());
       ASSERT_EQ(text(ours.plain()), bytesOf(result.get(), Plain::kBytes)) << toHex(left + right);
     }
-    BN_nnmod(result.get(), bignum(left + right).get(), prime.get(), scratch());
-    ASSERT_EQ(text(Element::from(plainB, plainA).plain()), bytesOf(result.get(), Plain::kBytes));
+    ASSERT_EQ(text(a.squared().plain()), text((a * a).plain())) << toHex(left);
+    if constexpr (requires { Element::from(plainB, plainA); }) {
+      BN_nnmod(result.get(), bignum(left + right).get(), prime.get(), scratch());
+      ASSERT_EQ(text(Element::from(plainB, plainA).plain()), bytesOf(result.get(), Plain::kBytes));
+    }
   }
 }
 
@@ -52,7 +64,7 @@ TEST(Field, AgreesWithOpenSsl) {
   compareField<P256::kOrder>();
   compareField<P384::kPrime>();
   compareField<P384::kOrder>();
-  compareField<EdwardsPoint::kPrime>();
+  compareField<Field25519::kPrime, Field25519>();
   compareField<EdwardsPoint::kOrder>();
 }
 

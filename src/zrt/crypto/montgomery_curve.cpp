@@ -30,7 +30,7 @@ Coordinate ladder(const typename Coordinate::Plain& scalar, const Coordinate& u)
     Coordinate a = p.x + p.z, b = p.x - p.z;
     Coordinate aa = a.squared(), bb = b.squared(), e = aa - bb;
     Coordinate da = (q.x - q.z) * a, cb = (q.x + q.z) * b;
-    first = {aa * bb, e * (aa + Curve::kA24 * e)};
+    first = {aa * bb, e * (aa + e * Curve::kA24)};
     second = {(da + cb).squared(), u * (da - cb).squared()};
   }
   return first.x * first.z.inverse();  // A clamped scalar is even, so they end unswapped.
@@ -39,7 +39,7 @@ Coordinate ladder(const typename Coordinate::Plain& scalar, const Coordinate& u)
 struct Curve25519 {
   using Coordinate = EdwardsPoint::Coordinate;
   static constexpr size_t kBits = 255;
-  static constexpr Coordinate kA24 = Coordinate::constant(Integer<4>{121665});
+  static constexpr uint32 kA24 = 121665;
   static constexpr cstr kOperation = "x25519-shared";
   static constexpr cstr kAllZero = "the peer X25519 public key produced an all-zero shared secret";
 
