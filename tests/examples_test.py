@@ -1,11 +1,19 @@
 """The examples, used as their comments say."""
+import base64
+import hmac
 import json
+import os
+import re
 import shutil
+import signal
 import socket
+import ssl
 import unittest
 
-from harness import BUILD, PATIENCE, PROJECT, Client, ServerTest
-from harness import eventually, frame, post, request, upgrade
+from harness import BUILD, PATIENCE, PROJECT, Client, eventually, frame, post, request, upgrade
+from reloading import ReloadTest, secure
+
+P256 = "ec -pkeyopt ec_paramgen_curve:P-256"
 
 
 class Page(Client):
@@ -20,22 +28,23 @@ class Page(Client):
         return self.input.read(self.input.read(2)[1]).decode()
 
 
-class Examples(ServerTest):
-    def copy(self, name):
+class Examples(ReloadTest):
+    def copy(self, name, **settings):
         """The server stands beside the copy, and takes free ports for those from 8080 on."""
         shutil.copytree(PROJECT / "examples", self.folder / "examples")
         self.site = self.folder / "examples" / name
-        self.program = shutil.copy(BUILD / "cvn", self.folder)
+        self.program = shutil.copy(BUILD / "cvn", self.site)
         self.ports = [self.port] + [self.reserve_port() for _ in range(4)]
         config = json.loads((self.site / "cvn.json").read_text())
         for service in config["services"]:
-            service["port"] = self.ports[service.get("port", 8080) - 8080]
+            service["port"] = self.ports[max(service.get("port", 0) - 8080, 0)]
+        config["services"][0].update(settings, ip="127.0.0.1")
         config["engine"] = {"workers": 2}
         (self.site / "cvn.json").write_text(json.dumps(config))
         return self
 
-    def serve(self):
-        return self.launch(self.site / "cvn.json", program=self.program).wait_for("[cvn] running")
+    def serve(self, **options):
+        return self.launch(program=self.program, **options).wait_for("[cvn] running")
 
     def test_the_guestbook_keeps_its_notes_and_pushes_them(self):
         server = self.copy("site").serve()
@@ -104,6 +113,45 @@ class Examples(ServerTest):
         server = self.copy("desktop").serve()
         self.assertIn(b"<output", server.get("/").body)
         self.assertRegex(server.get("/load").body, rb"^\d+\.\d+ ")
+
+    def test_the_client_calls_with_a_signed_token(self):
+        self.openssl(f"req -x509 -nodes -subj /CN=root -newkey {P256} -keyout ca.key -out ca.crt")
+        self.openssl(f"req -x509 -nodes -subj /CN=api -newkey {P256} -keyout api.key -out api.crt "
+                     "-CA ca.crt -CAkey ca.key -addext subjectAltName=IP:127.0.0.1 "
+                     "-addext basicConstraints=CA:false")
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(self.folder / "api.crt", self.folder / "api.key")
+        service = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        service.settimeout(PATIENCE)
+        self.copy("client", upstream=f"https://127.0.0.1:{service.getsockname()[1]}/")
+        environment = {"API_SECRET": "s" * 32, "SSL_CERT_FILE": str(self.folder / "ca.crt")}
+        client = self.serve(env=os.environ | environment).connect().send(request("/relay"))
+        with context.wrap_socket(service.accept()[0], server_side=True) as call:
+            signed, signature = re.search(rb"Bearer (\S+)\.(\S+)", call.recv(4096)).groups()
+            call.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
+            self.assertEqual(client.read().body, b"hello")
+        expected = hmac.digest(b"s" * 32, signed, "sha256")
+        self.assertEqual(base64.urlsafe_b64decode(signature + b"="), expected)
+
+    def test_production(self):
+        """It is stopped long before its first look at the certificate authority."""
+        port = self.reserve_port()
+        self.copy("production", port_tls=port)
+        (self.site / "certs").mkdir()
+        for made, name in zip(self.make_identity("own").values(), ["fullchain.pem", "key.pem"]):
+            (self.folder / made).rename(self.site / "certs" / name)
+        (self.site / "dns-key.json").write_text('{"access_key_id": "a", "access_key_secret": "b"}')
+        server = self.serve()
+        client = Client(port, secure=secure())
+        server.process.send_signal(signal.SIGHUP)
+        server.wait_for("reload all: revision")
+        self.assertIn("Strict-Transport-Security", client.get("/").fields)
+
+    def test_the_scripts_in_the_documents_compile(self):
+        for document in [PROJECT / "README.md", *PROJECT.glob("docs/*.md")]:
+            for script in re.findall(r"^```c\n(.*?)^```", document.read_text(), re.S | re.M):
+                self.write("site.c", script)
+                self.start(devfile="site.c").stop()
 
 
 if __name__ == "__main__":

@@ -9,16 +9,17 @@
 
 /* The target without its query. */
 static zstrview pathOf(CVN_HttpReq* request) {
-  zstrview path, query;
-  return zrtStrCut(request->head->Target, TEXT("?"), &path, &query) ? path : request->head->Target;
+  zstrview path;
+  zrtStrCut(request->head->Target, TEXT("?"), &path, NULL);
+  return path;
 }
 
 /* A decoded query parameter, for zrtFree; NULL if it is absent or malformed. */
 static char* parameterOf(CVN_HttpReq* request, const char* wanted) {
-  zstrview path, query, pair, name, value;
+  zstrview query, pair, name, value;
   zstrsplit pairs;
   size_t size;
-  if (!zrtStrCut(request->head->Target, TEXT("?"), &path, &query)) return NULL;
+  if (!zrtStrCut(request->head->Target, TEXT("?"), NULL, &query)) return NULL;
   zrtStrSplitInit(&pairs, query, TEXT("&"));
   while (zrtStrSplitNext(&pairs, &pair)) {
     if (!zrtStrCut(pair, TEXT("="), &name, &value) || !zrtStrEqual(name, TEXT(wanted))) continue;
