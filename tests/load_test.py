@@ -64,7 +64,9 @@ class Load(ServerTest):
         deaf = server.connect(receive_buffer=4096).send(request("/big"))
         deaf.read(with_body=False)
         server.process.send_signal(signal.SIGHUP)
-        server.wait_for("[cvn] stopping").process.send_signal(signal.SIGINT)
+        server.wait_for("[cvn] stopping")
+        time.sleep(1.1)  # Any sooner, it would be the same request.
+        server.process.send_signal(signal.SIGINT)
         self.assertEqual(server.wait(), -signal.SIGINT)
 
 
