@@ -13,7 +13,7 @@ TEST_PACKAGES+=(pebble curl iproute2 strace)  # A real ACME server, and the mean
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
   libhttp-parser-dev libctemplate-dev)
-BENCH_PACKAGES+=(libwebsockets-dev)
+BENCH_PACKAGES+=(libwebsockets-dev libspdlog-dev)
 
 # install_packages PACKAGE...
 install_packages() {

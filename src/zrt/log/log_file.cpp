@@ -1,0 +1,94 @@
+#include "zrt/log/log_file.h"
+
+#include "zrt/core/concat.h"
+#include "zrt/log/error.h"
+#include "zrt/text/text.h"
+
+namespace zrt::log {
+namespace {
+
+constexpr Call kWrite{kLogErrors, ZLOG_ERROR_FILE_WRITE, "file-write"};
+constexpr Call kSync{kLogErrors, ZLOG_ERROR_FILE_SYNC, "file-sync"};
+constexpr Call kCreate{kLogErrors, ZLOG_ERROR_FILE_OPEN, "file-create"};
+constexpr Call kRotate{kLogErrors, ZLOG_ERROR_FILE_ROTATE, "file-rotate"};
+constexpr Call kRotateClose{kLogErrors, ZLOG_ERROR_FILE_CLOSE, "file-rotate-close"};
+constexpr Call kReopen{kLogErrors, ZLOG_ERROR_FILE_OPEN, "file-reopen"};
+constexpr Call kReopenClose{kLogErrors, ZLOG_ERROR_FILE_CLOSE, "file-reopen-close"};
+
+// Backup 0 is the file itself.
+Owned<char> backupPath(cstr path, uint32 number) {
+  text::StringBuilder name;
+  name.append(path);
+  if (number) name.appendFormat(".%u", number);
+  return Owned<char>(name.release());
+}
+
+}  // namespace
+
+bool LogFile::open(const zlogfileoptions& options) {
+  nextBackup_ = backupCount_ = options.BackupCount;
+  path_ = concat({options.Path});
+  if (!path_) return false;
+  file::FilePtr none;
+  return switchFile(options.Mode == ZLOG_FILE_TRUNCATE, &none) ||
+         failAbove(kCreate, "failed to open the log file");
+}
+
+bool LogFile::append(std::string_view line) {
+  if (!torn_) line.remove_prefix(1);
+  size_t written;
+  bool whole = zrtWriteFull(file_.get(), line.data(), line.size(), &written);
+  stats_.CurrentBytes += written;
+  stats_.WrittenBytes += written;
+  if (written) torn_ = !whole && line[written - 1] != '\n';
+  if (!whole) return failAbove(kWrite, "failed to write the complete log record");
+  ++stats_.Records;
+  return true;
+}
+
+bool LogFile::sync() {
+  if (!zrtFlush(file_.get())) return failAbove(kSync, "failed to synchronize the log file");
+  ++stats_.Syncs;
+  return true;
+}
+
+bool LogFile::rotate() {
+  file::FilePtr old;
+  if (!shiftBackups() || !switchFile(true, &old))
+    return failAbove(kRotate, "failed to rotate the log file");
+  ++stats_.Rotations;
+  return zrtClose(old.release()) ||
+         failAbove(kRotateClose, "failed to close the active log file before rotation");
+}
+
+bool LogFile::reopen() {
+  file::FilePtr old;
+  if (!switchFile(false, &old)) return failAbove(kReopen, "failed to reopen the log file");
+  ++stats_.Reopens;
+  return zrtClose(old.release()) ||
+         failAbove(kReopenClose, "the new log file is active but the old handle failed to close");
+}
+
+bool LogFile::switchFile(bool truncate, file::FilePtr* old) {
+  constexpr uint32 kFlags = ZFILE_WRITE | ZFILE_CREATE | ZFILE_APPEND;
+  file::FilePtr next = file::openFile(path(), truncate ? kFlags | ZFILE_TRUNCATE : kFlags);
+  if (!next || !zrtFileSize(next.get(), &stats_.CurrentBytes)) return false;
+  *old = std::exchange(file_, std::move(next));
+  if (stats_.CurrentBytes == 0) torn_ = false;
+  if (nextBackup_ == 0) nextBackup_ = backupCount_;
+  return true;
+}
+
+bool LogFile::shiftBackups() {
+  // A file that has appeared under the path since a rotation moved ours away must not be cut.
+  if (nextBackup_ == 0 && zrtPathExists(path())) nextBackup_ = backupCount_;
+  for (; nextBackup_ > 0; --nextBackup_) {
+    Owned<char> from = backupPath(path(), nextBackup_ - 1), to = backupPath(path(), nextBackup_);
+    zfileinfo info;
+    if (!from || !to || !file::lookAt(from.get(), &info)) return false;
+    if (info.Type != ZFILE_TYPE_NONE && !zrtPathRename(from.get(), to.get(), true)) return false;
+  }
+  return true;
+}
+
+}  // namespace zrt::log
