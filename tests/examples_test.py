@@ -134,14 +134,13 @@ class Examples(ReloadTest):
         self.assertEqual(base64.urlsafe_b64decode(signature + b"="), expected)
 
     def test_production(self):
-        """It is stopped long before its first look at the certificate authority."""
         port = self.reserve_port()
         self.copy("production", port_tls=port)
-        (self.site / "certs").mkdir()
-        for made, name in zip(self.make_identity("own").values(), ["fullchain.pem", "key.pem"]):
-            (self.folder / made).rename(self.site / "certs" / name)
+        config = json.loads((self.site / "cvn.json").read_text())
+        config["acme"]["directory"] = f"https://127.0.0.1:{self.reserve_port()}/nobody"
+        (self.site / "cvn.json").write_text(json.dumps(config))
         (self.site / "dns-key.json").write_text('{"access_key_id": "a", "access_key_secret": "b"}')
-        server = self.serve()
+        server = self.serve().wait_for("(1 server(s))")
         client = Client(port, secure=secure())
         server.process.send_signal(signal.SIGHUP)
         server.wait_for("reload all: revision")
