@@ -57,6 +57,11 @@ def free_port():
         return free.getsockname()[1]
 
 
+def listens(port):
+    with socket.socket() as probe:
+        return probe.connect_ex(("127.0.0.1", port)) == 0
+
+
 def corvane(folder, workers, port, key=None, beside=()):
     """Writes the configuration and returns the command. With a key, the port is for HTTPS."""
     service = {"class": "http", "name": "bench", "ip": "127.0.0.1", "port": port, "path": "www",
@@ -97,7 +102,10 @@ def running(server, folder, workers, processors=None, **settings):
     pinned = on_processors(PROCESSORS[: processors or workers]) + command
     with subprocess.Popen(pinned, stdout=subprocess.DEVNULL) as process:
         try:
-            time.sleep(0.5)
+            while not listens(port):
+                assert process.poll() is None, "the server has not started"
+                time.sleep(0.05)
+            time.sleep(1)
             yield Running(process.pid, port)
         finally:
             process.terminate()
