@@ -6,15 +6,22 @@
 
 namespace zrt::jwt {
 
-bool KeyDer::read(std::string_view pem, std::initializer_list<cstr> labels, cstr missing) {
-  zpemblock block;
-  auto find = [&](cstr label) {
+bool KeyDer::find(std::string_view pem, std::initializer_list<cstr> labels, cstr missing) {
+  auto isThere = [&](cstr label) {
     IsolateError attempt;
-    return zrtPemFind(pem.data(), pem.size(), label, &block);
+    return zrtPemFind(pem.data(), pem.size(), label, &block_);
   };
-  if (std::none_of(labels.begin(), labels.end(), find)) return refuse(ZJWT_ERROR_PARSE, missing);
-  data_.reset(zrtPemDecodeNew(&block, &size_));
-  return data_ || refuseWithCause(ZJWT_ERROR_PARSE, "PEM decode failed");
+  return std::any_of(labels.begin(), labels.end(), isThere) || refuse(ZJWT_ERROR_PARSE, missing);
+}
+
+bool KeyDer::decode() {
+  data_.reset(zrtPemDecodeNew(&block_, &size_));
+  return data_ != nullptr;
+}
+
+bool KeyDer::read(std::string_view pem, std::initializer_list<cstr> labels, cstr missing) {
+  return find(pem, labels, missing) &&
+         (decode() || refuseWithCause(ZJWT_ERROR_PARSE, "PEM decode failed"));
 }
 
 }  // namespace zrt::jwt

@@ -17,11 +17,16 @@ class KeyDer {
     if (data_) zrtSecureZero(data_.get(), size_);
   }
 
-  // Decodes the block with the first label that the text has, or fails with the message.
+  // The block with the first label that the text has, or a failure with the message.
+  [[nodiscard]] bool find(std::string_view pem, std::initializer_list<cstr> labels, cstr missing);
+  // Fails with the PEM reader's error.
+  [[nodiscard]] bool decode();
+  // Both steps, with this library's errors.
   [[nodiscard]] bool read(std::string_view pem, std::initializer_list<cstr> labels, cstr missing);
   zbytesview view() const { return {data_.get(), size_}; }
 
  private:
+  zpemblock block_;
   Owned<uint8> data_;
   size_t size_ = 0;
 };

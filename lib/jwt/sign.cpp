@@ -75,7 +75,8 @@ bool signWithRsa(const x509::Digest& digest, cstr pem, Signature& signature) {
 bool signWithEc(const x509::Digest& digest, cstr pem, Signature& signature) {
   KeyDer der;
   x509::EcPrivateKey key;
-  if (!der.read(pem, {"EC PRIVATE KEY", "PRIVATE KEY"}, "PEM EC private key not found")) {
+  if (!der.find(pem, {"EC PRIVATE KEY", "PRIVATE KEY"}, "PEM EC private key not found") ||
+      !der.decode()) {
     return false;
   }
   if (!x509::parseEcPrivateKey(der.view(), x509::kP256, kReadKey, key)) {

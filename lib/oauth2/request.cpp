@@ -13,9 +13,8 @@ bool request(const zoauth2config& config, cstr url, cstr form, cstr authorizatio
   str body = nullptr;
   bool answered = config.Http(form ? "POST" : "GET", url, form, authorization, &body,
                               &answer.status, config.HttpContext);
-  if (!answered) return refuseWithCause(ZOAUTH2_ERROR_NETWORK, "transport failed");
   answer.body.reset(body);
-  return true;
+  return answered || refuseWithCause(ZOAUTH2_ERROR_NETWORK, "transport failed");
 }
 
 }  // namespace zrt::oauth2
