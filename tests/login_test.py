@@ -7,7 +7,7 @@ import json
 import secrets
 import socket
 import ssl
-import subprocess
+import sys
 import threading
 import time
 import unittest
@@ -18,6 +18,9 @@ import jwt
 from cryptography.hazmat.primitives.asymmetric import rsa
 
 from harness import PROJECT, ServerTest
+
+sys.path.append(str(PROJECT / "lib/acme"))
+from acme_testing import make_identity
 
 KEY = rsa.generate_private_key(65537, 2048)
 CREDENTIALS = "Basic " + base64.b64encode(b"our%20site:p%3Ass%2Bword").decode()
@@ -88,15 +91,10 @@ class Provider(http.server.BaseHTTPRequestHandler):
 class Login(ServerTest):
     def setUp(self):
         super().setUp()
-        new = "openssl req -x509 -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256"
-        for options in ("-subj /CN=root -keyout root.key -out root.pem",
-                        "-subj /CN=leaf -keyout key.pem -out cert.pem -CA root.pem -CAkey root.key"
-                        " -addext subjectAltName=DNS:localhost"):
-            command = f"{new} {options}".split()
-            subprocess.run(command, cwd=self.folder, check=True, capture_output=True)
-        self.root = self.folder / "root.pem"
+        identity = make_identity(self.folder)
+        self.root = identity.root
         tls = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-        tls.load_cert_chain(self.folder / "cert.pem", self.folder / "key.pem")
+        tls.load_cert_chain(identity.certificate, identity.key)
         self.provider = self.serve("https://localhost", tls=tls)
         self.write("site.c", f'#define PROVIDER "{self.provider}"\n'
                    f"#define CA_PEM {json.dumps(self.root.read_text())}\n"

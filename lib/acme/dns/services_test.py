@@ -13,22 +13,19 @@ from pathlib import Path
 import stand_ins
 from stand_ins import SECRET, ZONES, Record
 
+sys.path.append(str(Path(__file__).resolve().parents[1]))
+from acme_testing import make_identity
+
 PROBE = Path(sys.argv.pop()).resolve() / "services_probe"
 NAME = "_acme-challenge.example.com"
 
 
 def setUpModule():
     global TLS
-    folder = Path(unittest.enterModuleContext(tempfile.TemporaryDirectory()))
-    new = "openssl req -x509 -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256"
-    for options in ("-subj /CN=root -keyout root.key -out root.pem",
-                    "-subj /CN=leaf -keyout key.pem -out cert.pem -CA root.pem -CAkey root.key"
-                    " -addext subjectAltName=DNS:localhost"):
-        command = f"{new} {options}".split()
-        subprocess.run(command, cwd=folder, check=True, capture_output=True)
+    identity = make_identity(Path(unittest.enterModuleContext(tempfile.TemporaryDirectory())))
     TLS = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-    TLS.load_cert_chain(folder / "cert.pem", folder / "key.pem")
-    os.environ["SSL_CERT_FILE"] = str(folder / "root.pem")
+    TLS.load_cert_chain(identity.certificate, identity.key)
+    os.environ["SSL_CERT_FILE"] = str(identity.root)
 
 
 class Handler(http.server.BaseHTTPRequestHandler):
