@@ -124,7 +124,7 @@ class Pebble:
 
 
 def serve(stack, answer, identity=None, port=0):
-    """Runs `answer(handler, body)`, which gives (status, JSON, fields), and returns the port."""
+    """Runs `answer(handler, body)`, which gives (status, JSON or bytes, fields). Gives the port."""
 
     class Handler(http.server.BaseHTTPRequestHandler):
         def do_POST(self):
@@ -134,7 +134,7 @@ def serve(stack, answer, identity=None, port=0):
             for field in fields.items():
                 self.send_header(*field)
             self.end_headers()
-            self.wfile.write(json.dumps(content).encode())
+            self.wfile.write(content if type(content) is bytes else json.dumps(content).encode())
 
         do_GET = do_POST
 

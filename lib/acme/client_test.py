@@ -145,11 +145,12 @@ class WithPebble(ClientTest):
 
 
 class WithScriptedCa(ClientTest):
-    """Its one authorization stays pending for ever."""
+    """Its one authorization stays pending for ever, unless it has a chain to give."""
 
     def setUp(self):
         super().setUp()
         self.bad_nonces, self.identifier, self.given, self.used = 0, "a.test", 0, []
+        self.chain = None
         self.base = f"http://127.0.0.1:{serve(self.stack, self.answer)}"
         self.probe.set(url=self.base + "/directory")
 
@@ -166,6 +167,10 @@ class WithScriptedCa(ClientTest):
         everything = {"newNonce": url, "newAccount": url, "newOrder": url, "authorizations": [url],
                       "status": "pending", "identifier": {"value": self.identifier},
                       "challenges": [{"type": "dns-01", "url": url, "token": "t"}]}
+        if request.path == "/chain":
+            return 200, self.chain.encode(), fields
+        if self.chain:
+            everything.update(status="valid", finalize=url, certificate=self.base + "/chain")
         return 201 if body else 200, everything, fields
 
     def test_three_refused_nonces_are_borne_and_none_is_used_twice(self):
@@ -179,6 +184,18 @@ class WithScriptedCa(ClientTest):
         self.probe.set(budget=300_000)("create")
         self.fails("^acme issue authorization status=null challenge=$", "issue", "a.test")
         self.fails("requires directory revokeCert", "revoke", "x", 0)
+
+    def test_only_a_chain_for_the_key_and_the_names_is_taken(self):
+        def certificate(key, name):
+            return openssl("req", "-x509", "-key", "/dev/stdin", "-subj", "/CN=leaf",
+                           "-addext", f"subjectAltName=DNS:{name}", text=key)
+
+        ours, other = openssl(*NEW_EC_KEY), openssl(*NEW_EC_KEY)
+        self.probe.set(key=ours)("create")
+        for self.chain in "<html>", certificate(other, "a.test"), certificate(ours, "b.test"):
+            self.fails("^acme issue certificate response invalid$", "issue", "a.test")
+        self.chain = certificate(ours, "a.test")
+        self.assertEqual(self.probe("issue", "a.test")[1], self.chain)
 
     def test_the_ca_cannot_choose_the_name_of_the_record(self):
         self.identifier = "victim.test"

@@ -1,5 +1,6 @@
 // One order from its placing to its certificate (RFC 8555, section 7.4).
 #include "acme/challenges.h"
+#include "acme/leaf.h"
 #include "acme/waiting.h"
 
 namespace zrt::acme {
@@ -16,10 +17,6 @@ std::string_view alternateAmong(std::string_view links) {
     links.remove_prefix(close + 1);
     if (links.substr(0, links.find(',')).find(R"(rel="alternate")") != links.npos) return address;
   }
-}
-
-bool holdsChain(const Response& response) {
-  return response.status == 200 && !response.body.empty();
 }
 
 class Issuance {
@@ -116,6 +113,11 @@ class Issuance {
     return order.is("valid") ||
            flow::kFinalize.fail(ZERR_PROTOCOL, "acme order not valid after finalize (state=%s)",
                                 order.status);
+  }
+
+  // Whatever passes here will replace a certificate that works.
+  bool holdsChain(const Response& response) const {
+    return response.status == 200 && serves(response.body.view(), keyPem_.get(), requested_);
   }
 
   bool download() {

@@ -44,4 +44,11 @@ bool Leaf::contradicts(std::string_view keyPem) const {
          !key.hasPublicHalf(publicKey);
 }
 
+bool serves(std::string_view chainPem, std::string_view keyPem, Domains domains) {
+  Leaf leaf;
+  auto named = [&](zstrview domain) { return domain.Data && leaf.names(asText(domain)); };
+  return leaf.read(chainPem) && !leaf.contradicts(keyPem) &&
+         std::all_of(domains.begin(), domains.end(), named);
+}
+
 }  // namespace zrt::acme

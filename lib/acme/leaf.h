@@ -1,4 +1,4 @@
-// The first certificate of a stored chain, and whether it is the one that is wanted.
+// The first certificate of a chain, and whether it is the one that is wanted.
 #pragma once
 
 #include "acme/csr.h"
@@ -20,5 +20,8 @@ class Leaf {
   Owned<uint8> der_;
   zx509cert certificate_;  // Views of `der_`.
 };
+
+// Whether the chain begins with a certificate for all these domains and for no other key.
+[[nodiscard]] bool serves(std::string_view chainPem, std::string_view keyPem, Domains domains);
 
 }  // namespace zrt::acme

@@ -11,14 +11,6 @@ constexpr int32 kDefaultRenewalDays = 30;
 
 using Client = Handle<zacmeclient, zrtAcmeClientDestroy>;
 
-// The list of domains may have grown, and a save may have ended between the key and the chain.
-bool serves(const zacmeissuegrant& grant, Domains domains) {
-  Leaf leaf;
-  auto named = [&](zstrview domain) { return domain.Data && leaf.names(asText(domain)); };
-  return leaf.read(grant.sFullchainPem) && !leaf.contradicts(grant.sKeyPem) &&
-         std::all_of(domains.begin(), domains.end(), named);
-}
-
 // Leaves the grant empty if a new certificate is due.
 bool loadIfGood(cstr root, cstr primary, int32 days, Domains domains, zacmeissuegrant& grant) {
   bool due;
@@ -26,7 +18,8 @@ bool loadIfGood(cstr root, cstr primary, int32 days, Domains domains, zacmeissue
   if (due) return true;
   FreshError fresh;
   if (!zrtAcmeStoreLoadGrant(root, primary, &grant)) return forgive(ZERR_NOT_FOUND);
-  if (!serves(grant, domains)) zrtAcmeGrantUnit(&grant);
+  // The list of domains may have grown, and a save may have ended between the key and the chain.
+  if (!serves(grant.sFullchainPem, grant.sKeyPem, domains)) zrtAcmeGrantUnit(&grant);
   return true;
 }
 

@@ -1,5 +1,7 @@
 """What the library sends and takes: HTTP, DNS queries, and the calls of the Alibaba provider."""
+import os
 import socket
+import ssl
 import struct
 import sys
 import tempfile
@@ -85,6 +87,18 @@ class Http(WireTest):
         self.probe.set(roots=identity.root.read_text())
         self.assertEqual(self.probe(*command), ["200", "", "3000000"])
 
+    def test_a_damaged_tls_record_is_not_the_end_of_a_body(self):
+        identity = make_identity(self.folder)
+        context = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
+        context.load_cert_chain(identity.certificate, identity.key)
+        self.probe.set(roots=identity.root.read_text())
+        result = self.pool.submit(outcome, self.probe, "request", "GET", f"https://{self.host}/")
+        with context.wrap_socket(self.listener.accept()[0], server_side=True) as peer:
+            peer.recv(4096)
+            peer.sendall(OK + b"\r\nthe first half")
+            os.write(peer.fileno(), b"\x17\3\3\0\x20" + bytes(32))
+            self.assertEqual(result.result(), "acme http response body truncated")
+
 
 class Txt(WireTest):
     def test_answers(self):
@@ -150,8 +164,9 @@ class AlibabaDns(WireTest):
         self.assertRaises(Failure, self.probe, "lay", "_c.www.b.test", "v")
         self.assertEqual([zone for _, zone in self.service.calls], ["www.b.test", "b.test"])
         # A service in trouble is no reason to write into the parent zone.
-        self.service.refusals = [(503, "ServiceUnavailable")]
-        self.assertRaises(Failure, self.probe, "lay", "_c.child.a.test", "v")
+        for trouble in (503, "ServiceUnavailable"), (400, "Throttling.User"):
+            self.service.refusals = [trouble]
+            self.assertRaises(Failure, self.probe, "lay", "_c.child.a.test", "v")
 
         self.probe("lay", "_c.a.test", "v")
         self.service.refusals = [(400, "Throttling.User")]

@@ -29,6 +29,10 @@ zfuture* startDial(const Transport& transport, bool secure, cstr host, uint16 po
                          nullptr, nullptr);
 }
 
+// Many servers end without a close_notify, which for the stream is a failure. A reset, an alert or
+// a damaged record is no such end: what came before it may be only a part.
+bool peerHungUp() { return zrtErrorFind(zrtGetError(), "zrt.tls", ZTLS_ERROR_TRUNCATED); }
+
 }  // namespace
 
 Connection::~Connection() {
@@ -109,8 +113,7 @@ Connection::Step Connection::receive(Vector<char>& input) {
   FuturePtr piece(tls_ ? zrtTlsStreamRecvAsync(tls_, kPieceSize)
                        : zrtNetStreamRecvAsync(tcp_, kPieceSize));
   Step step = await(piece.get());
-  // Many servers hang up without a close_notify, which for the stream is a failure.
-  if (step != Step::kDone) return tls_ && step == Step::kFailed ? Step::kEnded : step;
+  if (step != Step::kDone) return step == Step::kFailed && peerHungUp() ? Step::kEnded : step;
   zbytesview data = zrtNetBytesView(static_cast<znetbytes*>(zrtFutureValue(piece.get())));
   return input.append(asText(data)) ? Step::kDone : Step::kFailed;
 }

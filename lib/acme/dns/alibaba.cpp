@@ -17,6 +17,10 @@ constexpr std::string_view kSignedHeaders =
 // The signature wants them sorted by name.
 using Parameters = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 
+bool isThrottled(const Response& response) {
+  return JsonDocument(response.body.view())["Code"].text().starts_with("Throttling");
+}
+
 class Alibaba : public DnsService {
   Lookup findZone(const DnsRecord& record, StringBuilder&) override {
     Response response;
@@ -27,7 +31,7 @@ class Alibaba : public DnsService {
           response.status, response.body.c_str());
     if (response.successful()) return Lookup::kFound;
     // A service in trouble has not said "no", and the parent zone would be the wrong place.
-    return response.status >= 500 ? Lookup::kFailed : Lookup::kAbsent;
+    return response.status >= 500 || isThrottled(response) ? Lookup::kFailed : Lookup::kAbsent;
   }
 
   bool lay(const DnsRecord& record, StringBuilder& recordId) override {
@@ -62,8 +66,7 @@ class Alibaba : public DnsService {
     if (!call("DeleteDomainRecord", {{"RecordId", recordId}}, response)) return false;
     if (response.successful() || response.status == 404) return true;
     // 400 is the answer for a record that is gone, but also for a caller who is too fast.
-    return response.status == 400 &&
-           !JsonDocument(response.body.view())["Code"].text().starts_with("Throttling");
+    return response.status == 400 && !isThrottled(response);
   }
 
   bool eraseByValue(const DnsRecord& record) {
