@@ -1,5 +1,7 @@
 #include "server/protocol/assembly.h"
 
+#include <algorithm>
+
 #include "server/config/server_class.h"
 #include "server/protocol/http/service.h"
 #include "server/protocol/tcp/service.h"
@@ -30,6 +32,14 @@ constexpr Driver kDrivers[] = {
     {"tcp", create<TcpService>, "tcp", "tcps", "has no tls_cert/tls_key host"},
     {"udp", create<UdpService>, "udp"},
 };
+
+constexpr const Driver* findDriver(std::string_view className) {
+  return std::ranges::find(kDrivers, className, &Driver::className);
+}
+
+static_assert(std::ranges::all_of(kServerClasses, [](const ServerClass& each) {
+  return each.transport == ServerClass::kOwn || findDriver(each.name) != std::end(kDrivers);
+}));
 
 struct ChosenPort {
   char server[64];
@@ -132,12 +142,7 @@ class Assembly {
 }  // namespace
 
 bool assembleService(Generation& generation, Sockets sockets, Problem& problem) {
-  const CVN_ServerInfo& server = generation.server;
-  for (const Driver& driver : kDrivers) {
-    if (driver.className == server.Class) return Assembly(generation, driver, problem).run(sockets);
-  }
-  return problem.set("server '%s' is of class %s, which this version does not have", server.Name,
-                     server.Class);
+  return Assembly(generation, *findDriver(generation.server.Class), problem).run(sockets);
 }
 
 void recallPort(CVN_ServerInfo& server) {

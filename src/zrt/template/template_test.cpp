@@ -1,5 +1,6 @@
 #include "zrt/template/template.h"
 
+#include "platform/sanitizer.h"
 #include "testing/async_testing.h"
 #include "testing/memory_testing.h"
 #include "zrt/value/value_testing.h"
@@ -242,8 +243,7 @@ TEST_F(Template, EachLimitIsExact) {
 
 TEST_F(Template, NoConfigurationOutgrowsACoroutinesStack) {
   compiling.MaxBlockDepth = compiling.MaxExpressionDepth = rendering.MaxDepth = 1'000'000;
-  Scheduler scheduler;
-  scheduler.spawn([&] {
+  auto body = [&] {
     auto nested = [](cstr tag, size_t depth, const string& inner) {
       return repeat(tag, depth) + inner + repeat("{#end}", depth);
     };
@@ -256,7 +256,12 @@ TEST_F(Template, NoConfigurationOutgrowsACoroutinesStack) {
               "template expression depth limit exceeded: (");
     EXPECT_TRUE(render("{?" + repeat("!", 10'000) + "n::}")
                     .starts_with("template expression render depth"));
-  });
+  };
+  zcoroargs stack{};
+  IF_ADDRESS_SANITIZER(stack.StackSize = 1 << 20);  // Its frames are several times as large.
+  IF_THREAD_SANITIZER(stack.StackSize = 1 << 20);
+  Scheduler scheduler;
+  scheduler.spawn(body, &stack);
   scheduler.run();
 }
 
