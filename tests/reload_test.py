@@ -9,6 +9,39 @@ import unittest
 from harness import PLAIN, PROJECT, Client, eventually, request
 from reloading import FAILED, PREPARING, SUCCEEDED, SUPERSEDED, ReloadTest
 
+SLOW_TO_CLOSE = """
+static znetstream* stream;
+static void opened(znetstream* stream, ptr data) {
+  static char zeros[1000000];
+  zrtNetSocketSet(zrtNetStreamSocket(stream), ZNET_OPTION_SEND_BUFFER, 4096);
+  zrtNetStreamSend(stream, zeros, sizeof zeros);
+  puts("> ready");
+}
+static void closed(znetstream* stream, znetresult result, const zerror* error, ptr data) {
+  zrtNetStreamDestroy(stream);
+  puts("> closed");
+}
+void ServiceInit(CVN_HostInfo* host) {
+  znetstreamevents events = {.Open = opened, .Close = closed};
+  znetaddr peer;
+  zrtNetAddrParse(&peer, "127.0.0.1", PORT);
+  stream = zrtNetStreamConnect(host->Server->Engine, &peer, 0, NULL, &events, NULL);
+}
+void ServiceUnit(CVN_HostInfo* host) { zrtNetStreamClose(stream); }
+"""
+
+LAST_LEASE = """
+static void late(znetworker* worker, uint64 id, znetresult result, ptr server) {
+  cvnServerRelease(server);
+  zrtSleep(100);
+  puts("> returning");
+}
+void ServiceInit(CVN_HostInfo* host) { puts("> ready"); }
+void ServiceUnit(CVN_HostInfo* host) {
+  zrtNetEngineAfter(host->Server->Engine, 0, 200000, late, cvnServerRetain(host->Server));
+}
+"""
+
 
 def fingerprint(*pieces):
     value = 0xCBF29CE484222325
@@ -66,6 +99,27 @@ class Reload(ReloadTest):
         self.assertNotIn("finalized", server.output)
         self.assertEqual(self.control.get(f"/release?{lease}").body, b"default")
         self.wait_until_finalized(1)
+
+    def replace_script(self, source):
+        """Runs a second server with this script, which a reload then takes away."""
+        self.write("last.c", f"#include <cvnbase.h>\n#include <stdio.h>\n{source}")
+        other = self.service("b", port=self.reserve_port(), devfile="last.c")
+        self.start_services(self.service(), other).wait_for("> ready")
+        self.write_services(self.service())
+        self.reload()
+
+    def test_a_stream_that_is_slow_to_close_keeps_its_script(self):
+        listener = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        self.replace_script(SLOW_TO_CLOSE.replace("PORT", str(listener.getsockname()[1])))
+        self.wait_until_finalized(1)
+        time.sleep(0.1)
+        with listener.accept()[0] as peer, peer.makefile("rb") as received:
+            self.assertEqual(len(received.read()), 1_000_000)
+        self.server.wait_for("> closed").wait_for("finalized: server 'b'")
+
+    def test_a_callback_may_give_back_the_last_lease_on_its_own_code(self):
+        self.replace_script(LAST_LEASE)
+        self.server.wait_for("> returning").wait_for("finalized: server 'b'")
 
     def test_connections_of_replaced_scripts_time_out_and_end_with_the_process(self):
         other = self.reserve_port()

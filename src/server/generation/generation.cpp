@@ -1,5 +1,7 @@
 #include "server/generation/generation.h"
 
+#include <algorithm>
+
 #include "server/generation/reaper.h"
 #include "server/generation/service.h"
 #include "server/generation/workers.h"
@@ -10,7 +12,7 @@ namespace {
 
 using namespace zrt;
 
-constexpr uint64 kSettlingTime = 20'000;
+constexpr uint64 kSettlingTime = 20'000, kRecheckTime = 200'000;
 
 constinit std::atomic<size_t> gUnfinalized;
 
@@ -70,18 +72,35 @@ void Generation::reap() {
 // queued or running. So each worker holds on to the code until it has done all that it had before
 // it, and a moment longer.
 void Generation::outlastCallbacks() {
-  auto settle = [](znetworker* worker, ptr self) {
-    auto release = [](znetworker*, uint64, znetresult, ptr self) {
-      releaseGeneration(static_cast<Generation*>(self));
-    };
-    IsolateError isolated;
-    if (!zrtNetEngineAfter(zrtNetWorkerEngine(worker), zrtNetWorkerIndex(worker), kSettlingTime,
-                           release, self)) {
-      releaseGeneration(static_cast<Generation*>(self));
-    }
-  };
   for (uint32 left = zrtNetEngineWorkerCount(server.Engine); left; --left) references_.retain();
+  auto settle = [](znetworker* worker, ptr self) {
+    static_cast<Generation*>(self)->releaseLater(worker, kSettlingTime);
+  };
   postToEveryWorker(server.Engine, settle, this);
+}
+
+// It waits on for the scripts' own streams, whose closing lasts as long as their peers like.
+void Generation::releaseLater(znetworker* worker, uint64 delay) {
+  auto due = [](znetworker* worker, uint64, znetresult, ptr data) {
+    auto* self = static_cast<Generation*>(data);
+    bool reachable = std::ranges::any_of(hostsOf(self->server), [](CVN_HostInfo& host) {
+      ScriptRef script = retainScript(&host);
+      return script && script->hasStreamsHere();
+    });
+    reachable ? self->releaseLater(worker, kRecheckTime) : releaseGeneration(self);
+  };
+  IsolateError isolated;
+  if (!zrtNetEngineAfter(server.Engine, zrtNetWorkerIndex(worker), delay, due, this)) {
+    releaseGeneration(this);
+  }
+}
+
+// The caller may be a callback of these very scripts, which has yet to return. Before the
+// retirement, outlastCallbacks() is still to come and waits for that.
+void Generation::endLease() {
+  if (!retired_) return releaseGeneration(this);
+  znetworker* worker = zrtNetEngineCurrent(server.Engine);
+  releaseLater(worker ? worker : zrtNetEngineWorker(server.Engine, 0), kSettlingTime);
 }
 
 bool Generation::allFinalized() { return gUnfinalized == 0; }

@@ -33,6 +33,9 @@ class Generation {
   Use use() { return Use(uses_.tryRetain() ? this : nullptr); }
   GenerationRef retain() { return GenerationRef(references_.tryRetain() ? this : nullptr); }
 
+  // Gives back the reference of a lease, while the engine runs.
+  void endLease();
+
   Service* service() const { return service_.get(); }
   void setService(zrt::Owned<Service> service);
 
@@ -66,6 +69,7 @@ class Generation {
 
   Generation(uint64 id, CVN_ServerInfo& server, Config& config);
   void outlastCallbacks();
+  void releaseLater(znetworker* worker, uint64 delay);
 
   zrt::Owned<Service> service_;
   zrt::RefCount uses_{1}, references_{2};

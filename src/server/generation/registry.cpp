@@ -77,7 +77,7 @@ CVN_ServerInfo* cvnServerRetain(CVN_ServerInfo* server) {
 void cvnServerRelease(CVN_ServerInfo* server) {
   Generation* generation = Generation::of(server);
   if (!generation) return;
-  releaseGeneration(generation);
+  generation->endLease();
   --gLeases;
 }
 

@@ -2,6 +2,7 @@
 
 #include "zrt/core/error.h"
 #include "zrt/core/lock.h"
+#include "zrt/net/callback_note.h"
 #include "zrt/value.h"
 
 namespace cvn {
@@ -78,6 +79,10 @@ zvalue* Script::handOver() {
 
 void Script::finish() {
   if (unitOwed_.exchange(false) && entries.ServiceUnit) call(entries.ServiceUnit, host);
+}
+
+bool Script::hasStreamsHere() const {
+  return net::CallbackNote::anyLeadsInto({image_.data(), image_.size()});
 }
 
 void releaseScript(Script* script) {

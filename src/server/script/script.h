@@ -83,6 +83,9 @@ class Script {
   bool retired() const { return retired_; }
   bool published() const { return published_; }
 
+  // On a network worker: whether one of its streams has a procedure of this script as an event.
+  bool hasStreamsHere() const;
+
   CVN_HostInfo* const host;  // Must outlive the script.
   EntryPoints entries{};
   uint64 number = 0;  // Counts the loads of the process, from 1.

@@ -9,6 +9,7 @@
 #include <atomic>
 
 #include "zrt/core/ownership.h"
+#include "zrt/net/callback_note.h"
 #include "zrt/net/worker.h"
 
 namespace zrt::net {
@@ -54,10 +55,14 @@ class WorkerObject {
 
   virtual void onScheduled() = 0;
 
+  // For a stream, once and on its worker: makes its owner's procedures known until it retires.
+  void noteCallbacks(const auto& events) { callbacks_.post(Region::of(&events)); }
+
   // Gives up the pin; the caller's last act is then to release the worker's reference. False while
   // the object is scheduled: try again in onScheduled().
   [[nodiscard]] bool retire() {
     if (!leaveIdle(kRetired)) return false;
+    callbacks_.withdraw();
     if (!zrtNetEngineUnpin(worker_->engine)) panic("a network object lost its engine pin");
     return true;
   }
@@ -99,6 +104,7 @@ class WorkerObject {
   znetworker* const worker_;
   PostNode post_;
   uint64 timer_ = 0;
+  CallbackNote callbacks_;
 };
 
 // A figure that one thread at a time changes and any thread reads, at the cost of a plain variable.

@@ -96,6 +96,7 @@ struct zwsstream : zrt::net::WorkerObject, private zrt::websocket::Receiver::Lis
   // this stream, or destroys it.
   zwsstream* start(auto takeOver) {
     if (!allocate() || !takeOver()) return discard();
+    noteCallbacks(events_);
     schedule();
     return this;
   }

@@ -168,6 +168,7 @@ void znetstream::onWritable(Outcome outcome) {
 // ---- Opening ----
 
 void znetstream::begin() {
+  noteCallbacks(events_);
   input_.Pool = output_.chain().Pool = worker()->pool();
   if (isInternetFamily(local_.Family)) return open();  // It was accepted.
   if (requested(kClose)) return;

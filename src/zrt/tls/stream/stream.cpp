@@ -152,6 +152,7 @@ void ztlsstream::wake() {
 
 void ztlsstream::begin() {
   started_ = true;
+  noteCallbacks(events_);
   if (broken()) return;
   state_ = ZTLS_STREAM_HANDSHAKE;
   session().usePool(worker()->pool());
