@@ -42,6 +42,23 @@ void ServiceUnit(CVN_HostInfo* host) {
 }
 """
 
+# Asks for another reload at once, and holds up the worker that is to close the old listener.
+GOES_BACK = """
+#include <cvnbase.h>
+#include <stdio.h>
+static volatile bool napping;
+static void nap(znetworker* worker, ptr data) {
+  napping = true;
+  zrtSleep(600);
+}
+void ServiceInit(CVN_HostInfo* host) {
+  if (rename("FOLDER/back.json", "FOLDER/cvn.json") != 0) return;
+  zrtNetEnginePost(host->Server->Engine, 0, nap, NULL);
+  while (!napping) zrtSleep(1);
+  cvnReloadServer("b");
+}
+"""
+
 
 def fingerprint(*pieces):
     value = 0xCBF29CE484222325
@@ -164,6 +181,15 @@ class Reload(ReloadTest):
         self.wait_until_finalized(6)
         for port in first, second:
             self.assertRaises(ConnectionError, socket.create_connection, ("127.0.0.1", port))
+
+    def test_a_port_can_be_taken_again_by_the_very_next_reload(self):
+        here = self.service("b", port=self.reserve_port(), devfile="back.c")
+        self.write("back.c", GOES_BACK.replace("FOLDER", str(self.folder)))
+        self.start_services(self.service(), here)
+        self.write_services(self.service(), here).rename(self.folder / "back.json")
+        self.write_services(self.service(), {**here, "port": self.reserve_port()})
+        self.assertEqual(self.outcome(self.submit()).message, "active")
+        self.assertEqual(self.outcome(2).message, "active")
 
     def test_an_app_keeps_the_port_that_it_was_given(self):
         app = {"class": "app", "name": "app", "path": "www", "devfile": "site.c"}

@@ -10,6 +10,10 @@ namespace {
 
 using namespace zrt;
 
+constexpr uint64 kClosingTime = 5'000'000;
+
+constinit std::atomic<uint32> gClosingSlots;
+
 bool acceptPlain(znetlistener*, znetstream* stream, ptr slot) {
   if (!ListenerSlot::of(slot).deliver(Transport::overTcp(stream))) return false;
   zrtNetStreamDestroy(stream);
@@ -27,6 +31,21 @@ SlotRef ListenerSlot::retain() {
   return SlotRef(this);
 }
 
+auto ListenerSlot::retainForSocket() -> Handle<ListenerSlot, releaseForSocket> {
+  sockets_.retain();
+  return Handle<ListenerSlot, releaseForSocket>(retain().release());
+}
+
+void ListenerSlot::releaseForSocket(ListenerSlot* slot) {
+  if (slot->sockets_.release()) --gClosingSlots;
+  releaseSlot(slot);
+}
+
+void ListenerSlot::awaitClosings() {
+  zdeadline deadline = zrtDeadlineAfter(kClosingTime);
+  while (gClosingSlots && !zrtDeadlineExpired(deadline)) zrtSleep(1);
+}
+
 znetlistenconfig ListenerSlot::listenConfig(const CVN_ServerInfo& server, const znetaddr& address) {
   znetlistenconfig config;
   zrtNetListenConfigInit(&config);
@@ -42,8 +61,8 @@ znetlistenconfig ListenerSlot::listenConfig(const CVN_ServerInfo& server, const 
 bool ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& address) {
   const znetlistenconfig config = listenConfig(server, address);
   const znetlistenerevents events = {
-      .Accept = acceptPlain, .Close = [](znetlistener*, ptr slot) { releaseSlot(&of(slot)); }};
-  SlotRef forListener = retain();
+      .Accept = acceptPlain, .Close = [](znetlistener*, ptr slot) { releaseForSocket(&of(slot)); }};
+  auto forListener = retainForSocket();
   listener_.reset(net::listenLater(server.Engine, &config, &events, nullptr, this));
   return listener_ && forListener.release();
 }
@@ -54,8 +73,8 @@ bool ListenerSlot::bind(const CVN_ServerInfo& server, const znetaddr& address) {
   if (server.RecvLimit) config.ReceiveSize = server.RecvLimit;
   const znetudpevents events = {
       .Receive = receive,
-      .Close = [](znetudp*, znetresult, const zerror*, ptr slot) { releaseSlot(&of(slot)); }};
-  SlotRef forSocket = retain();
+      .Close = [](znetudp*, znetresult, const zerror*, ptr slot) { releaseForSocket(&of(slot)); }};
+  auto forSocket = retainForSocket();
   datagrams_.reset(zrtNetUdpBind(server.Engine, &address, 0, &config, &events, this));
   return datagrams_ && forSocket.release();
 }
@@ -103,7 +122,8 @@ void closeSlot(ListenerSlot* slot) {
   if (slot->listener_) zrtNetListenerClose(slot->listener_.get());
   if (slot->tlsListener_) zrtTlsListenerClose(slot->tlsListener_.get());
   if (slot->datagrams_) zrtNetUdpClose(slot->datagrams_.get());
-  releaseSlot(slot);
+  ++gClosingSlots;
+  ListenerSlot::releaseForSocket(slot);
 }
 
 }  // namespace cvn

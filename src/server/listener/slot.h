@@ -40,6 +40,10 @@ class ListenerSlot {
   static ListenerSlot& of(ptr data) { return *static_cast<ListenerSlot*>(data); }
   SlotRef retain();
 
+  // A dropped slot's addresses are free only when the workers have closed its sockets. Waits for
+  // that, but not for ever: a worker may be waiting for the caller.
+  static void awaitClosings();
+
   // Binds and listens with the server's settings, or sets the current error. Clients wait in the
   // backlog until the slot is first handed to a generation.
   [[nodiscard]] bool listen(const CVN_ServerInfo& server, const znetaddr& address);
@@ -69,6 +73,9 @@ class ListenerSlot {
   friend void releaseSlot(ListenerSlot*);
 
   static znetlistenconfig listenConfig(const CVN_ServerInfo& server, const znetaddr& address);
+  // A reference that also counts among `sockets_`, as the owner's does.
+  static void releaseForSocket(ListenerSlot* slot);
+  zrt::Handle<ListenerSlot, releaseForSocket> retainForSocket();
   bool chooseIdentity(std::string_view serverName, ztlsserverchoice& choice);
 
   zrt::Handle<znetlistener, zrtNetListenerDestroy> listener_;
@@ -78,6 +85,7 @@ class ListenerSlot {
   // Each worker's last. A session only borrows its choice at first, and a refresh may come between.
   zrt::Vector<zrt::tls::IdentityPtr> chosen_;
   zrt::RefCount references_;  // The owner's, each socket's and each connection's.
+  zrt::RefCount sockets_;     // Those that have yet to close, and one for the owner.
 };
 
 }  // namespace cvn

@@ -58,8 +58,8 @@ bool ListenerSlot::listenWithTls(const CVN_ServerInfo& server, const znetaddr& a
   const ztlslistenerevents events = {
       .Accept = accept,
       .HandshakeError = [](ztlslistener*, const zerror* error, ptr) { logHandshakeFailure(error); },
-      .Close = [](ztlslistener*, ptr slot) { releaseSlot(&of(slot)); }};
-  SlotRef forListener = retain();
+      .Close = [](ztlslistener*, ptr slot) { releaseForSocket(&of(slot)); }};
+  auto forListener = retainForSocket();
   tlsListener_.reset(tls::listenLater(server.Engine, &config, &events, nullptr, this));
   return tlsListener_ && forListener.release();
 }

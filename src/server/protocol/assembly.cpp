@@ -98,6 +98,7 @@ class Assembly {
   }
 
   bool bind() {
+    ListenerSlot::awaitClosings();
     SlotPtr slot = ListenerSlot::create();
     if (!slot) return problem_.set("%s listener slot create failed", driver_.protocol);
     bool datagrams = classOf(server_).transport == ServerClass::kDatagram;
