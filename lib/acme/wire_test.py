@@ -30,7 +30,8 @@ class WireTest(unittest.TestCase):
         self.stack = self.enterContext(ExitStack())
         self.pool = self.enterContext(ThreadPoolExecutor())
         self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
-        self.probe = Probe(self.stack, BUILD)
+        self.identity = make_identity(self.folder)
+        self.probe = Probe(self.stack, BUILD, SSL_CERT_FILE=str(self.identity.root))
 
 
 class Http(WireTest):
@@ -80,12 +81,11 @@ class Http(WireTest):
             self.assertIn("url is not http(s)", outcome(self.probe, "request", "GET", url))
 
     def test_tls_carries_a_large_body_and_checks_the_peer(self):
-        identity = make_identity(self.folder)
-        port = serve(self.stack, lambda _, body: (200, len(body), {}), identity)
+        port = serve(self.stack, lambda _, body: (200, len(body), {}), self.identity)
         command = "request", "POST", f"https://127.0.0.1:{port}/", "x" * 3_000_000
-        self.assertEqual(outcome(self.probe, *command), "acme http connect failed")
-        self.probe.set(roots=identity.root.read_text())
         self.assertEqual(self.probe(*command), ["200", "", "3000000"])
+        self.probe.set(roots=make_identity(self.folder).root.read_text())
+        self.assertEqual(outcome(self.probe, *command), "acme http connect failed")
 
     def test_a_damaged_tls_record_is_not_the_end_of_a_body(self):
         identity = make_identity(self.folder)
@@ -141,9 +141,7 @@ class Txt(WireTest):
 class AlibabaDns(WireTest):
     def setUp(self):
         super().setUp()
-        identity = make_identity(self.folder)
-        self.service = Alibaba(self.stack, identity, ["a.test", "child.a.test"])
-        self.probe = Probe(self.stack, BUILD, SSL_CERT_FILE=str(identity.root))
+        self.service = Alibaba(self.stack, self.identity, ["a.test", "child.a.test"])
         self.probe("alibaba", DNS_ID, DNS_SECRET, self.service.endpoint)
 
     def held(self):
