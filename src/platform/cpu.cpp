@@ -10,11 +10,13 @@ namespace {
 constexpr uint32_t kUnknown = UINT32_MAX;
 constinit std::atomic<uint32_t> gFeatures = kUnknown;
 
-// Whether the kernel keeps the 256-bit registers across a switch of threads.
-bool wideRegistersSaved() {
+constexpr uint32_t kAvxRegisters = 0x06, kAvx512Registers = 0xe6;
+
+// Whether the kernel keeps these registers across a switch of threads.
+bool areSaved(uint32_t registers) {
   uint32_t saved;
   asm volatile("xgetbv" : "=a"(saved) : "c"(0) : "edx");
-  return (saved & 6) == 6;
+  return (saved & registers) == registers;
 }
 
 uint32_t probe() {
@@ -27,7 +29,12 @@ uint32_t probe() {
   if (basic & bit_AES) features |= kCpuAes;
   if (basic & bit_PCLMUL) features |= kCpuCarrylessMultiply;
   if (extended & bit_SHA && basic & bit_SSE4_1) features |= kCpuSha;
-  if (extended & bit_AVX2 && basic & bit_OSXSAVE && wideRegistersSaved()) features |= kCpuAvx2;
+  if (!(extended & bit_AVX2 && basic & bit_OSXSAVE && areSaved(kAvxRegisters))) return features;
+
+  features |= kCpuAvx2;
+  if (extended & bit_AVX512F && extended & bit_AVX512IFMA && areSaved(kAvx512Registers)) {
+    features |= kCpuWideMultiply;
+  }
   return features;
 }
 

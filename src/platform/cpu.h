@@ -13,7 +13,8 @@ enum CpuFeature : uint32_t {
   kCpuCarrylessMultiply = 2,
   kCpuSha = 4,  // With SSE4.1.
   kCpuAvx2 = 8,
-  kCpuAllFeatures = 15,
+  kCpuWideMultiply = 16,  // AVX-512 with IFMA.
+  kCpuAllFeatures = 31,
 };
 
 uint32_t cpuFeatures();

@@ -2,7 +2,9 @@
 // primes. The modulus may be secret, though its length is not.
 #pragma once
 
+#include "platform/cpu.h"
 #include "zrt/crypto/limbs.h"
+#include "zrt/crypto/wide_power.h"
 
 namespace zrt::crypto {
 
@@ -72,21 +74,10 @@ class BigModulus {
 
   // To a secret exponent of size() limbs, by a fixed window.
   void raise(Number& x, const Number& exponent) const {
-    constexpr size_t kWindow = kCapacity <= 64 ? 4 : 2;  // Keeps the table within 8 KiB.
-    constexpr size_t kCount = 1 << kWindow;
-    limbs::Limb table[kCount * kCapacity];
-    Number power = rSquared_;
-    leave(power);
-    for (size_t i = 0; i < kCount; i++) {
-      if (i > 0) multiply(power, x);
-      std::copy_n(power.limb, size(), table + i * size());
-    }
-    std::copy_n(table, size(), x.limb);
-    for (size_t position = 64 * size(); position > 0;) {
-      for (size_t i = 0; i < kWindow; i++) multiply(x, x);
-      limbs::Limb digit = limbs::bitsAt(exponent.limb, position -= kWindow, kWindow);
-      limbs::lookUp(power.limb, table, kCount, digit, size());
-      multiply(x, power);
+    if (size() <= kMaxWideLimbs && platform::cpuHas(platform::kCpuWideMultiply)) {
+      raiseWide(x, exponent);
+    } else {
+      raisePortably(x, exponent);
     }
   }
 
@@ -118,6 +109,35 @@ class BigModulus {
   }
 
  private:
+  [[gnu::noinline]] void raisePortably(Number& x, const Number& exponent) const {
+    constexpr size_t kWindow = kCapacity <= 64 ? 4 : 2;  // Keeps the table within 8 KiB.
+    constexpr size_t kCount = 1 << kWindow;
+    limbs::Limb table[kCount * kCapacity];
+    Number power = rSquared_;
+    leave(power);
+    for (size_t i = 0; i < kCount; i++) {
+      if (i > 0) multiply(power, x);
+      std::copy_n(power.limb, size(), table + i * size());
+    }
+    std::copy_n(table, size(), x.limb);
+    for (size_t position = 64 * size(); position > 0;) {
+      for (size_t i = 0; i < kWindow; i++) multiply(x, x);
+      limbs::Limb digit = limbs::bitsAt(exponent.limb, position -= kWindow, kWindow);
+      limbs::lookUp(power.limb, table, kCount, digit, size());
+      multiply(x, power);
+    }
+  }
+
+  [[gnu::noinline]] void raiseWide(Number& x, const Number& exponent) const {
+    Number one = rSquared_;
+    leave(one);
+    for (size_t bit = 64 * size(); bit < wideBits(size()); bit++) add(one, one);
+    multiply(x, one);
+    limbs::Limb power[2 * kMaxWideLimbs] = {};
+    widePower(power, one.limb, x.limb, exponent.limb, value_.limb, size());
+    enterWide(x, power);
+  }
+
   Number value_;
   limbs::Modulus<kCapacity> modulus_;
   Number rSquared_;

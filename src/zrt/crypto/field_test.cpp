@@ -68,18 +68,21 @@ TEST(Field, AgreesWithOpenSsl) {
   compareField<EdwardsPoint::kOrder>();
 }
 
-TEST(BigModulus, AgreesWithOpenSsl) {
+TEST_ON_BOTH_PATHS(BigModuli);
+
+TEST_P(BigModuli, AgreeWithOpenSsl) {
   using Number = BigNumber<64>;
   auto span = [](const std::string& text) { return ByteSpan(raw(text), text.size()); };
-  for (size_t round = rounds(300, 10'000); round-- > 0;) {
-    std::string m = randomNumber(2 + zrtRandBelow(80));
+  for (size_t round = rounds(410, 10'000); round-- > 0;) {
+    std::string m = randomNumber(round % 4 ? 2 + zrtRandBelow(80) : 8 * (1 + round / 4 % 34));
+    if (round % 12 == 0) m.assign(m.size(), '\xff');
     m.front() |= 1;
     m.back() |= 1;
-    size_t size = limbs::countFor(m.size()) + zrtRandBelow(2);
+    size_t size = limbs::countFor(m.size()) + (zrtRandBelow(4) == 0);
     std::string base = randomNumber(16 * size), exponent = randomNumber(8 * size);
     BigModulus<64> modulus(span(m), size);
     Number x;
-    modulus.enterWide(x, Number(span(base)).limb);
+    modulus.enterWide(x, BigNumber<128>(span(base)).limb);
     Bignum expected(BN_new());
     BN_gcd(expected.get(), bignum(base).get(), bignum(m).get(), scratch());
     ASSERT_EQ(modulus.isCoprime(x), BN_is_one(expected.get()));

@@ -2,7 +2,7 @@
 #include <cstring>
 
 #include "platform/sanitizer.h"
-#include "testing/test.h"
+#include "zrt/crypto/crypto_testing.h"
 #include "zrt/crypto/private_operations.h"
 
 namespace zrt::test::keys {
@@ -20,7 +20,9 @@ constexpr char kPaint = 'p';
   asm volatile("" : : "m"(area));
 }
 
-TEST(PrivateKeys, OperationsSuitACoroutineAndWipeAllTheStackThatTheyUse) {
+TEST_ON_BOTH_PATHS(PrivateKeys);
+
+TEST_P(PrivateKeys, OperationsSuitACoroutineAndWipeAllTheStackThatTheyUse) {
   IF_ADDRESS_SANITIZER(GTEST_SKIP() << "the sanitizer's frames are larger");
   IF_THREAD_SANITIZER(GTEST_SKIP() << "the sanitizer's frames are larger");
   std::string stack(kDepth, 0);
