@@ -20,9 +20,9 @@ bool areSaved(uint32_t registers) {
 }
 
 uint32_t probe() {
-  unsigned basic = 0, extended = 0, unused[3];
+  unsigned basic = 0, extended = 0, further = 0, unused[3];
   __get_cpuid(1, &unused[0], &unused[1], &basic, &unused[2]);
-  __get_cpuid_count(7, 0, &unused[0], &extended, &unused[1], &unused[2]);
+  __get_cpuid_count(7, 0, &unused[0], &extended, &further, &unused[2]);
   if (!(basic & bit_SSSE3)) return 0;
 
   uint32_t features = 0;
@@ -32,6 +32,7 @@ uint32_t probe() {
   if (!(extended & bit_AVX2 && basic & bit_OSXSAVE && areSaved(kAvxRegisters))) return features;
 
   features |= kCpuAvx2;
+  if (further & bit_VAES && further & bit_VPCLMULQDQ) features |= kCpuPairedBlocks;
   if (extended & bit_AVX512F && extended & bit_AVX512IFMA && areSaved(kAvx512Registers)) {
     features |= kCpuWideMultiply;
   }

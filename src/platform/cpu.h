@@ -14,7 +14,8 @@ enum CpuFeature : uint32_t {
   kCpuSha = 4,  // With SSE4.1.
   kCpuAvx2 = 8,
   kCpuWideMultiply = 16,  // AVX-512 with IFMA.
-  kCpuAllFeatures = 31,
+  kCpuPairedBlocks = 32,  // AVX2 with VAES and VPCLMULQDQ: two blocks an instruction.
+  kCpuAllFeatures = 63,
 };
 
 uint32_t cpuFeatures();

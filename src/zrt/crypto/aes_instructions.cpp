@@ -1,6 +1,7 @@
 // AES with the processor's round instructions.
 #include <immintrin.h>
 
+#include "platform/cpu.h"
 #include "zrt/crypto/aes.h"
 
 namespace zrt::crypto {
@@ -66,14 +67,49 @@ template <size_t Lanes>
   return counter;
 }
 
+// Like `xorBatches`, with two blocks in each lane and so batches of twice the size.
+[[gnu::target("avx2,vaes")]] Block xorPairedBatches(const zaes& key, Block counter, cbytes input,
+                                                    bytes output, size_t count) {
+  const __m256i reverse = _mm256_broadcastsi128_si256(kReverseBytes);
+  __m256i counters = _mm256_set_m128i(counter, _mm_sub_epi32(counter, Block{1, 0}));
+  for (; count > 0; count--, input += 2 * kBatchSize, output += 2 * kBatchSize) {
+    __m256i stream[kLanes], keys = _mm256_broadcastsi128_si256(roundKey(key, 0));
+#pragma GCC unroll 8
+    for (__m256i& pair : stream) {
+      counters = _mm256_add_epi32(counters, __m256i{2, 0, 2, 0});
+      pair = _mm256_shuffle_epi8(counters, reverse) ^ keys;
+    }
+    for (size_t round = 1; round < key.Rounds; round++) {
+      keys = _mm256_broadcastsi128_si256(roundKey(key, round));
+#pragma GCC unroll 8
+      for (__m256i& pair : stream) pair = _mm256_aesenc_epi128(pair, keys);
+    }
+    keys = _mm256_broadcastsi128_si256(roundKey(key, key.Rounds));
+#pragma GCC unroll 8
+    for (size_t i = 0; i < kLanes; i++) {
+      const __m256i text = _mm256_loadu_si256(reinterpret_cast<const __m256i_u*>(input) + i);
+      _mm256_storeu_si256(reinterpret_cast<__m256i_u*>(output) + i,
+                          text ^ _mm256_aesenclast_epi128(stream[i], keys));
+    }
+  }
+  return _mm256_extracti128_si256(counters, 1);
+}
+
 void counterMode(const zaes& key, uint128 counter, Region input, void* output) {
   const size_t rest = input.size % kBatchSize, whole = input.size - rest;
-  Block reached = xorBatches(key, std::bit_cast<Block>(counter), input.begin(),
-                             static_cast<bytes>(output), whole / kBatchSize);
+  const auto out = static_cast<bytes>(output);
+  Block reached = std::bit_cast<Block>(counter);
+  size_t done = 0;
+  if (whole >= 2 * kBatchSize && platform::cpuHas(platform::kCpuPairedBlocks)) {
+    done = whole - whole % (2 * kBatchSize);
+    reached = xorPairedBatches(key, reached, input.begin(), out, done / (2 * kBatchSize));
+    wipeSpills<256>();  // A counter made from a hashed nonce is a secret.
+  }
+  reached = xorBatches(key, reached, input.begin() + done, out + done, (whole - done) / kBatchSize);
   if (rest == 0) return;
   SecretBytes<kBatchSize> stream{};
   xorBatches(key, reached, stream.data(), stream.data(), 1);
-  xorBytes(input.begin() + whole, stream.data(), static_cast<bytes>(output) + whole, rest);
+  xorBytes(input.begin() + whole, stream.data(), out + whole, rest);
 }
 
 }  // namespace

@@ -71,6 +71,8 @@ struct Aead {
 };
 
 TEST_ON_BOTH_PATHS(Ciphers);
+INSTANTIATE_TEST_SUITE_P(SingleBlocks, Ciphers,
+                         testing::Values(platform::kCpuAllFeatures & ~platform::kCpuPairedBlocks));
 
 TEST_P(Ciphers, AesMatchesPublishedVectors) {
   for (std::string file : {"MMT128", "MMT192", "MMT256", "VarKey256", "VarTxt128"}) {
@@ -138,7 +140,7 @@ TEST_P(Ciphers, GcmCounterWrapsInItsLowWord) {
   zrtAesInit(&key, randomBytes(16).data(), 16);
   const uint128 prefix = ~uint128{0} << 32;
   uint32 low = UINT32_MAX - 2;
-  uint128 stream[9] = {};
+  uint128 stream[16 + 8 + 1] = {};  // A batch of each width, and a rest.
   backendOf(key).counterMode(key, prefix | low, Region::of(&stream), stream);
   for (uint128& block : stream) {
     zrtAesDecrypt(&key, &block, &block);

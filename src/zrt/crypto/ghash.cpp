@@ -93,9 +93,48 @@ struct Products {
   return _mm_shuffle_epi8(loadLittle<Block>(block), kReverseBytes);
 }
 
+[[gnu::target("avx2")]] Block addLanes(__m256i pair) {
+  return _mm256_castsi256_si128(pair) ^ _mm256_extracti128_si256(pair, 1);
+}
+
+// Hashes `rounds` times 2 kLanes blocks, two in each lane.
+[[gnu::target("pclmul,avx2,vpclmulqdq")]] Block hashPairs(Block hash, Block key, cbytes blocks,
+                                                          size_t rounds) {
+  Block powers[2 * kLanes];  // The highest first, as the blocks need them.
+  auto power = [&](size_t exponent) -> Block& { return powers[2 * kLanes - exponent]; };
+  power(1) = key;
+  for (size_t i = 2; i <= 2 * kLanes; i++) power(i) = multiply(power(i / 2), power(i - i / 2));
+
+  const __m256i reverse = _mm256_broadcastsi128_si256(kReverseBytes);
+  for (; rounds > 0; rounds--, blocks += sizeof powers) {
+    __m256i low = {}, crossed = {}, high = {};
+    for (size_t i = kLanes; i-- > 0;) {
+      const __m256i right = _mm256_loadu_si256(reinterpret_cast<const __m256i_u*>(powers) + i);
+      __m256i left = _mm256_loadu_si256(reinterpret_cast<const __m256i_u*>(blocks) + i);
+      left = _mm256_shuffle_epi8(left, reverse);
+      if (i == 0) left ^= _mm256_zextsi128_si256(hash);
+      low ^= _mm256_clmulepi64_epi128(left, right, 0x00);
+      high ^= _mm256_clmulepi64_epi128(left, right, 0x11);
+      crossed ^= _mm256_clmulepi64_epi128(left ^ _mm256_shuffle_epi32(left, 0x4e),
+                                          right ^ _mm256_shuffle_epi32(right, 0x4e), 0x00);
+    }
+    hash = Products{addLanes(low), addLanes(crossed), addLanes(high)}.reduced();
+  }
+  wipe(powers);
+  return hash;
+}
+
 [[gnu::target("pclmul,ssse3")]] uint128 hashBlocks(uint128 start, uint128 key, cbytes blocks,
                                                    size_t count) {
   Block hash = std::bit_cast<Block>(start);
+  // A single round would not pay for its powers.
+  if (size_t rounds = count / (2 * kLanes);
+      rounds > 1 && platform::cpuHas(platform::kCpuPairedBlocks)) {
+    hash = hashPairs(hash, std::bit_cast<Block>(key), blocks, rounds);
+    wipeSpills<512>();
+    blocks += 16 * 2 * kLanes * rounds;
+    count %= 2 * kLanes;
+  }
   Block powers[kLanes + 1];  // By exponent.
   powers[1] = std::bit_cast<Block>(key);
   for (size_t i = 2; i <= std::min(count, kLanes); i++) {
