@@ -4,70 +4,13 @@
 // at a time and hold no lock while it calls.
 //
 // The mutex of a token and that of a watch are never held together.
-#include "zrt/async/cancel.h"
-
-#include <span>
-
 #include "platform/thread.h"
-#include "zrt/async/policy.h"
-#include "zrt/core/linked_list.h"
-#include "zrt/core/lock.h"
-
-namespace zrt::async {
-
-struct CancelNode {
-  Link<CancelNode> link;
-  zcancelwatch* watch;
-  zcancel* token;
-};
-
-}  // namespace zrt::async
-
-struct zcancel {
-  zrt::RefCount refs;
-  std::atomic<bool> requested = false;
-  bool dispatching = false;
-  bool cleared = false;  // This and the claim belong to a collector.
-  const void* claim = nullptr;
-  zcancel* parent = nullptr;  // Owned.
-  zcancel* nextPostponed = nullptr;
-  zrt::Mutex mutex;
-  zrt::LinkedList<zrt::async::CancelNode, &zrt::async::CancelNode::link> nodes;  // Newest first.
-};
-
-// Its nodes follow it in the same block.
-struct zcancelwatch {
-  zrt::RefCount refs;  // The registration, and each request that is looking at the watch.
-  zrt::async::CancelPtr token;
-  zcancelproc procedure;
-  ptr data;
-  const zcancelwatchownershipv1* policy;
-  size_t nodeCount;
-
-  zrt::Mutex mutex;
-  zrt::Condition returned;
-  std::atomic<bool> triggered = false;
-  bool unwatched = false;
-  uint32 runningOn = 0;  // The thread that is inside the procedure.
-
-  bool cleared = false;
-  const void* claim = nullptr;
-
-  std::span<zrt::async::CancelNode> nodes() {
-    return {reinterpret_cast<zrt::async::CancelNode*>(this + 1), nodeCount};
-  }
-};
+#include "zrt/async/cancel_core.h"
 
 namespace zrt::async {
 namespace {
 
 constinit std::atomic<uint64> gRequestCount;
-
-void release(zcancelwatch* watch) {
-  if (!releaseScoped(watch->refs)) return;
-  if (watch->policy) dropKeepingError(watch->policy->Drop, watch->data);
-  destroy(watch);
-}
 
 // Calls the procedure unless that was done before or is no longer wanted. Takes a reference.
 void fire(zcancelwatch* watch) {
@@ -119,8 +62,15 @@ bool link(zcancelwatch* watch) {
   return !requested;
 }
 
+// False for a second call, which is possible while the procedure runs and needs a reference of its
+// own.
+bool markUnwatched(zcancelwatch* watch) {
+  Lock lock(watch->mutex);
+  if (watch->unwatched) watch->refs.retain();
+  return !std::exchange(watch->unwatched, true);
+}
+
 void unlink(zcancelwatch* watch) {
-  MutationScope scope;
   for (CancelNode& node : watch->nodes()) {
     Lock lock(node.token->mutex);
     if (node.token->nodes.contains(&node)) node.token->nodes.remove(&node);
@@ -146,6 +96,17 @@ zcancelwatch* attach(zcancel* token, zcancelproc procedure, ptr data,
 }
 
 }  // namespace
+
+void release(zcancelwatch* watch) {
+  if (!releaseScoped(watch->refs)) return;
+  if (watch->policy) dropKeepingError(watch->policy->Drop, watch->data);
+  destroy(watch);
+}
+
+void markRequested(zcancel* token) {
+  token->requested = true;
+  ++gRequestCount;
+}
 
 uint64 cancelRequestCount() { return gRequestCount; }
 
@@ -218,15 +179,10 @@ bool zrtCancelTriggered(const zcancelwatch* watch) {
 
 void zrtCancelUnwatch(zcancelwatch* watch) {
   if (!watch) return;
-  bool first;
   {
     MutationScope scope;
-    Lock lock(watch->mutex);
-    first = !std::exchange(watch->unwatched, true);
-    // A second call is possible while the procedure runs. It needs a reference of its own.
-    if (!first) watch->refs.retain();
+    if (markUnwatched(watch)) unlink(watch);
   }
-  if (first) unlink(watch);
   {
     Lock lock(watch->mutex);
     while (watch->runningOn && watch->runningOn != platform::threadId()) {

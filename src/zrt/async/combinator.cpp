@@ -3,53 +3,14 @@
 // It is decided once, by a source or by the cancellation of the output. Whoever decides takes the
 // promise out of it and does all the rest, so there is no lock. References are held by the creator,
 // each watch, the pending output, and the output's value, which points into the block.
-#include <span>
-
-#include "zrt/async/future_core.h"
+#include "zrt/async/combinator.h"
 
 namespace zrt::async {
 namespace {
 
-enum class Rule { kAll, kAny, kRace };
+using Slot = CombinatorSlot;
 
-// The caller's mapper with its data, or all zeros.
-struct Mapper {
-  zfutureallmapproc all;
-  zfuturepickmapproc pick;
-  ptr data;
-  zfuturefreeproc destroy;
-  ptr context;
-  zfutureownershiptrace trace;
-  const zfuturecombineownershipv1* policy;
-};
-
-struct Combinator;
-
-struct Slot {
-  zfuturewatch watch;
-  Combinator* owner;
-};
-
-// `capacity` slots and then as many sources follow it.
-struct Combinator {
-  union {  // First, so that the output's value is the combinator's address as well.
-    zfutureall all;
-    zfuturepick pick;
-  } value;
-  Rule rule;
-  size_t capacity;
-  size_t count = 0;  // The sources taken so far.
-  std::atomic<size_t> remaining = 0;
-  std::atomic<zpromise*> output = nullptr;  // Until the decision.
-  zcancelwatch* cancelWatch = nullptr;
-  Mapper mapper = {};
-  RefCount refs{1};
-  bool cleared = false;  // This and the claim belong to a collector.
-  const void* claim = nullptr;
-
-  Slot* slots() { return reinterpret_cast<Slot*>(this + 1); }
-  std::span<zfuture*> sources() { return {reinterpret_cast<zfuture**>(slots() + capacity), count}; }
-};
+constexpr auto release = releaseCombinator;
 
 Combinator* retain(Combinator* self) {
   MutationScope scope;
@@ -57,19 +18,9 @@ Combinator* retain(Combinator* self) {
   return self;
 }
 
-void release(const void* combinator) {
-  auto* self = static_cast<Combinator*>(const_cast<void*>(combinator));
-  if (!releaseScoped(self->refs)) return;
-  const Mapper& mapper = self->mapper;
-  if (mapper.policy) dropKeepingError(mapper.policy->Drop, mapper.data);
-  if (mapper.destroy) callBack(false, mapper.destroy, mapper.data, mapper.context);
-  for (zfuture* source : self->sources()) zrtFutureDestroy(source);
-  destroy(self);
-}
-
 using CombinatorPtr = Handle<Combinator, release>;
 
-zrtownershipref referenceTo(const void* combinator) { return {combinator, &kOpaqueOps}; }
+zrtownershipref referenceTo(const void* combinator) { return {combinator, &kCombinatorOps}; }
 
 void releaseValue(ptr value, ptr) { release(value); }
 bool traceValue(const void* value, const void*, zrtownershipvisitor visit, ptr context) {
@@ -94,7 +45,9 @@ PromisePtr decide(Combinator* self) {
 }
 
 void stopWatchingOutput(Combinator* self) {
-  zrtCancelUnwatch(std::exchange(self->cancelWatch, nullptr));
+  CancelWatchPtr watch;  // Its end may wait, and so comes after that of the scope.
+  MutationScope scope;
+  watch.reset(std::exchange(self->cancelWatch, nullptr));
 }
 
 void cancelSources(Combinator* self) {
@@ -138,7 +91,7 @@ void onOutputCancelled(ptr data) {
 }
 
 constexpr zcancelwatchownershipv1 kCancelWatch{sizeof kCancelWatch, onOutputCancelled, release,
-                                               &kOpaqueOps};
+                                               &kCombinatorOps};
 constexpr zfuturewatchownershipv2 kSlotWatch{
     sizeof kSlotWatch, onSourceDone, [](ptr slot) { release(static_cast<Slot*>(slot)->owner); },
     [](const void* slot) { return referenceTo(static_cast<const Slot*>(slot)->owner); }};
@@ -219,6 +172,22 @@ zfuture* combineByPolicy(Rule rule, zfuture* const* futures, size_t count, ptr d
 }
 
 }  // namespace
+
+void releaseCombinator(const void* combinator) {
+  auto* self = static_cast<Combinator*>(const_cast<void*>(combinator));
+  if (!releaseScoped(self->refs)) return;
+  releaseInputs(self);
+  destroy(self);
+}
+
+void releaseInputs(Combinator* self) {
+  const Mapper mapper = std::exchange(self->mapper, {});
+  if (mapper.policy) dropKeepingError(mapper.policy->Drop, mapper.data);
+  if (mapper.destroy) callBack(false, mapper.destroy, mapper.data, mapper.context);
+  for (zfuture* source : self->sources()) zrtFutureDestroy(source);
+  self->count = 0;
+}
+
 }  // namespace zrt::async
 
 using namespace zrt;

@@ -28,17 +28,20 @@ bool complete(zpromise* promise, const FutureOutcome& outcome) {
 
 void freeFuture(zfuture* future) {
   if (future->producerPolicy) panic("a future was freed with its producer still bound");
-  const FutureOutcome& outcome = future->outcome;
+  releaseOutcome(future->outcome);
+  destroy(future);
+}
+
+}  // namespace
+
+void releaseOutcome(const FutureOutcome& outcome) {
   if (outcome.destroy) {
     IsolateError isolated;
     callBack(outcome.policy, outcome.destroy, outcome.value, outcome.context);
   }
   zrtErrorFree(outcome.error);
-  FuturePtr source(outcome.source);
-  destroy(future);
+  zrtFutureDestroy(outcome.source);
 }
-
-}  // namespace
 
 // The order is part of the contract: the token's watches, the state and those who wait for it, the
 // producer's reference, the future's watches.

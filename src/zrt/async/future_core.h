@@ -54,6 +54,9 @@ struct FutureOutcome {
 // Publishes the outcome and takes what it owns. False, without an error, when it comes too late.
 bool tryComplete(zfuture* future, const FutureOutcome& outcome);
 
+// Gives up what the outcome owns.
+void releaseOutcome(const FutureOutcome& outcome);
+
 inline bool isComplete(const zfuturepayloadownershipv1* policy) {
   return hasOwnSize(policy) && policy->Drop && policy->Trace;
 }

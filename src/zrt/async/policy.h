@@ -13,11 +13,6 @@ bool hasOwnSize(const Policy* policy) {
   return policy && policy->size == sizeof(Policy);
 }
 
-// The operations of an object that doesn't describe itself: an inspection stops at it.
-inline constexpr zrtownershipops kOpaqueOps = {
-    [](const void*, size_t*) { return false; },
-    [](const void*, zrtownershipvisitor, ptr) { return false; }};
-
 // A plain callback runs inside a mutation scope. A phased one, as all of a policy are, opens its
 // own where it needs them.
 template <class Procedure, class... Arguments>

@@ -26,7 +26,7 @@ TaskPtr Task::create(const TaskSpec& spec, FuturePtr* future) {
   task->promise_ = std::move(pair.promise);
   task->token_.reset(zrtPromiseCancelToken(task->promise()));
   task->refs_.retain();
-  zrtPromiseProducerBindTakeV1(task->promise(), {task.get(), &kOpaqueOps},
+  zrtPromiseProducerBindTakeV1(task->promise(), {task.get(), &kTaskOps},
                                zrtTaskProducerPolicyV1Get());
   *future = std::move(pair.future);
   return task;
@@ -111,7 +111,7 @@ void Task::reject(const zerror* error) {
 }
 
 void finishTask(Task* task) {
-  task->promise_.reset();
+  if (!task->settled()) task->promise_.reset();
   MutationScope scope;
   task->token_.reset();
   task->advance(Task::kFinished);

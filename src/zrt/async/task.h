@@ -14,6 +14,9 @@
 namespace zrt::async {
 
 class Task;
+struct TaskRules;
+
+extern const zrtownershipops kTaskOps;
 
 void finishTask(Task* task);
 using TaskPtr = Handle<Task, finishTask>;
@@ -55,6 +58,7 @@ class Task {
  private:
   enum Stage : uint8 { kCreated, kAccepted, kRunning, kRan, kFinished };
 
+  friend TaskRules;
   friend void finishTask(Task* task);
   friend const zfutureproducerownershipv1* ::zrtTaskProducerPolicyV1Get();
 
@@ -72,8 +76,8 @@ class Task {
   CancelPtr token_;
   RefCount refs_;  // The driver's, and that of the future while it is pending.
   Stage stage_ = kCreated;
-  [[maybe_unused]] bool cleared_ = false;  // This and the claim belong to a collector.
-  [[maybe_unused]] const void* claim_ = nullptr;
+  bool cleared_ = false;  // This and the claim belong to a collector.
+  const void* claim_ = nullptr;
 };
 
 // zrtTaskGroupStart with a lambda, for a form of task whose arguments are checked first.

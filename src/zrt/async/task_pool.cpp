@@ -1,6 +1,7 @@
 // The life of a task pool, and its workers.
 #include "zrt/async/task_pool.h"
 
+#include "zrt/async/policy.h"
 #include "zrt/async/task_pool_core.h"
 
 namespace zrt::async {
@@ -23,11 +24,6 @@ void countEnd(ztaskpool* pool, zfuturestate state) {
   stats.Failed += state == ZFUTURE_FAILED;
   stats.Cancelled += state == ZFUTURE_CANCELLED;
   noteProgress(pool);
-}
-
-void close(ztaskpool* pool) {
-  pool->stats.Closed = true;
-  pool->submitters.releaseAll();
 }
 
 // ---- The workers ----
@@ -82,14 +78,13 @@ void work(void* owner, uint32) {
   }
 }
 
-void stopAndFree(ztaskpool* pool) {
+void stopAndRelease(ztaskpool* pool) {
   {
     Lock lock(pool->mutex);
-    pool->stopping = true;
-    announceWork(pool, SIZE_MAX).wake();
+    stopWorkers(pool);
   }
   pool->workers.join();
-  destroy(pool);
+  releasePool(pool);
 }
 
 // The token of a running task that the pool hasn't asked to stop yet.
@@ -115,11 +110,25 @@ bool beginDestroying(ztaskpool* pool) {
     return false;
   }
   pool->destroying = true;
-  close(pool);
+  closePool(pool);
   return true;
 }
 
 }  // namespace
+
+void closePool(ztaskpool* pool) {
+  pool->stats.Closed = true;
+  pool->submitters.releaseAll();
+}
+
+void stopWorkers(ztaskpool* pool) {
+  pool->stopping = true;
+  announceWork(pool, SIZE_MAX).wake();
+}
+
+void releasePool(ztaskpool* pool) {
+  if (releaseScoped(pool->refs)) destroy(pool);
+}
 
 IdleWorkers::Roused announceWork(ztaskpool* pool, size_t workers) {
   if (!pool->hasWork) pool->hasWork = true;
@@ -143,7 +152,7 @@ bool acquirePoolResource(ztaskpool* pool) {
   {
     MutationScope scope;
     Lock lock(pool->mutex);
-    if (!pool->destroying) return ++pool->resources;
+    if (!pool->destroying && !pool->stopping) return ++pool->resources;
   }
   return fail(ZERR_STATE);
 }
@@ -176,7 +185,7 @@ ztaskpool* zrtTaskPoolCreate(const ztaskpoolconfig* given) {
   }
   if (!config.QueueLimit) config.QueueLimit = ZRT_TASK_POOL_QUEUE_LIMIT_DEFAULT;
 
-  Handle<ztaskpool, stopAndFree> pool(new (onHeap()) ztaskpool);
+  Handle<ztaskpool, stopAndRelease> pool(new (onHeap()) ztaskpool);
   if (!pool) return nullptr;
   pool->stats = {config.Threads, config.QueueLimit};
   if (!pool->workers.start(config.Threads, config.StackSize, work, pool.get())) return nullptr;
@@ -189,7 +198,7 @@ bool zrtTaskPoolDestroy(ztaskpool* pool) {
   zrtTaskPoolWait(pool);
   // Calls that came in meanwhile have nothing left to wait for.
   while (pool->callers) platform::yieldThread();
-  stopAndFree(pool);
+  stopAndRelease(pool);
   return true;
 }
 
@@ -204,7 +213,7 @@ bool zrtTaskPoolClose(ztaskpool* pool) {
   if (!pool) return fail(ZERR_ARGUMENT);
   MutationScope scope;
   Lock lock(pool->mutex);
-  close(pool);
+  closePool(pool);
   return true;
 }
 
@@ -213,7 +222,7 @@ bool zrtTaskPoolCancel(ztaskpool* pool) {
   PoolCall call(pool);
   {
     Lock lock(pool->mutex);
-    close(pool);
+    closePool(pool);
     pool->stats.Cancelling = true;
     pool->queueLength = 0;
     TaskList queued = std::exchange(pool->queue, {});

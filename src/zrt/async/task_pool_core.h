@@ -36,6 +36,7 @@ struct ztaskpool {
   zrt::async::WorkerThreads workers;
   std::atomic<size_t> callers = 0;
 
+  zrt::RefCount refs;    // The creator's, and a collector's.
   bool cleared = false;  // This and the claim belong to a collector.
   const void* claim = nullptr;
 };
@@ -58,6 +59,12 @@ class PoolCall {
  private:
   ztaskpool* pool_;
 };
+
+// With the mutex held. The second lets the workers end once they have run out of work.
+void closePool(ztaskpool* pool);
+void stopWorkers(ztaskpool* pool);
+
+void releasePool(ztaskpool* pool);
 
 // Both need the mutex. The second, which lets go of it meanwhile, is for tasks that count as Queued
 // but have left the queue or never joined it.

@@ -22,6 +22,7 @@ class WorkerThreads {
     while (threads_.size() < count) {
       ThreadPtr thread(zrtThreadCreate(run, this, stackSize));
       if (!thread) return false;
+      ++working_;
       threads_.pushReserved(std::move(thread));
     }
     return true;
@@ -31,6 +32,9 @@ class WorkerThreads {
     for (ThreadPtr& thread : threads_) zrtThreadWait(thread.get());
     threads_.clear();
   }
+
+  // Whether every body has returned, so that a join is brief.
+  bool haveEnded() const { return working_ == 0; }
 
   bool includeCaller() const { return callerSet_ == this; }
   // Only for one of these threads.
@@ -42,6 +46,7 @@ class WorkerThreads {
     callerSet_ = self;
     callerIndex_ = self->started_++;
     self->body_(self->owner_, callerIndex_);
+    --self->working_;
     return 0;
   }
 
@@ -49,7 +54,7 @@ class WorkerThreads {
   static inline thread_local constinit uint32 callerIndex_ = 0;
 
   Vector<ThreadPtr> threads_;
-  std::atomic<uint32> started_ = 0;
+  std::atomic<uint32> started_ = 0, working_ = 0;
   Body body_ = nullptr;
   void* owner_ = nullptr;
 };

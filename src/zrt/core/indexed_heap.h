@@ -13,6 +13,8 @@ class IndexedHeap {
   size_t size() const { return items_.size(); }
   // The item that no other precedes; null when the heap is empty.
   T* top() const { return items_.empty() ? nullptr : items_[0]; }
+  // In no useful order.
+  std::span<T* const> items() const { return items_; }
 
   [[nodiscard]] bool reserve(size_t count) { return items_.reserve(count); }
 

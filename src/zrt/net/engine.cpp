@@ -26,23 +26,42 @@ bool isValid(const znetengineconfig& config) {
          config.PortPostLimit != 0;
 }
 
-struct Found {
-  znetenginestate state;
-  uint32 pins;
-
-  bool isSteady() const { return state == ZNET_ENGINE_STOPPED || state == ZNET_ENGINE_RUNNING; }
-};
-
-// Enters a state in between, unless the engine is in one or is pinned.
-Found beginStop(znetengine* engine, znetenginestate state) {
-  Lock lock(engine->mutex);
-  Found found{engine->state, engine->pins};
-  if (found.isSteady() && found.pins == 0) engine->state = state;
-  return found;
+bool isSteady(znetenginestate state) {
+  return state == ZNET_ENGINE_STOPPED || state == ZNET_ENGINE_RUNNING;
 }
 
-// Nobody is handing work in by the time a worker is told to stop, so its drain sees all of it. Ends
-// every worker, and reports the first failure.
+bool beginStop(znetengine* engine) {
+  MutationScope scope;
+  Lock lock(engine->mutex);
+  if (!isSteady(engine->state) || engine->claim || engine->pins) return false;
+  engine->state = ZNET_ENGINE_STOPPING;
+  return true;
+}
+
+enum class Obstacle { kNone, kBeingDestroyed, kChanging, kPinned };
+
+Obstacle beginDestroy(znetengine* engine) {
+  MutationScope scope;
+  Lock lock(engine->mutex);
+  if (engine->destroying) return Obstacle::kBeingDestroyed;
+  bool changing = engine->state == ZNET_ENGINE_STARTING || engine->state == ZNET_ENGINE_STOPPING;
+  if (changing || (engine->claim && !engine->cleared)) return Obstacle::kChanging;
+  if (engine->pins) return Obstacle::kPinned;
+  engine->state = ZNET_ENGINE_DESTROYING;
+  engine->destroying = true;
+  return Obstacle::kNone;
+}
+
+void markStopped(znetengine* engine) {
+  MutationScope scope;
+  Lock lock(engine->mutex);
+  engine->state = ZNET_ENGINE_STOPPED;
+  engine->destroying = false;
+}
+
+}  // namespace
+
+// Nobody is handing work in by the time a worker is told to stop, so its drain sees all of it.
 bool stopWorkers(znetengine* engine) {
   for (auto& worker : engine->workers) worker->gate.seal();
   for (auto& worker : engine->workers) worker->gate.awaitEmpty();
@@ -59,12 +78,10 @@ bool stopWorkers(znetengine* engine) {
   return clean;
 }
 
-void markStopped(znetengine* engine) {
-  Lock lock(engine->mutex);
-  engine->state = ZNET_ENGINE_STOPPED;
+void releaseEngine(znetengine* engine) {
+  if (zrtRefReleaseScoped(&engine->refs) == 0) destroy(engine);
 }
 
-}  // namespace
 }  // namespace zrt::net
 
 using namespace zrt;
@@ -101,8 +118,9 @@ bool zrtNetEngineStart(znetengine* engine) {
   if (!engine) return fail(ZERR_ARGUMENT);
   znetenginestate found;
   {
+    MutationScope scope;
     Lock lock(engine->mutex);
-    found = engine->state;
+    found = engine->claim ? ZNET_ENGINE_DESTROYING : engine->state.load();
     if (found == ZNET_ENGINE_STOPPED) engine->state = ZNET_ENGINE_STARTING;
   }
   if (found == ZNET_ENGINE_RUNNING) return true;
@@ -130,8 +148,7 @@ bool zrtNetEngineStop(znetengine* engine) {
   if (zrtNetEngineCurrent(engine)) {
     return call.fail(ZERR_STATE, "a network worker cannot stop its own engine");
   }
-  Found found = beginStop(engine, ZNET_ENGINE_STOPPING);
-  if (!found.isSteady() || found.pins) {
+  if (!beginStop(engine)) {
     return call.fail(ZERR_STATE, "network engine is changing state, claimed or has live objects");
   }
   bool clean = stopWorkers(engine);
@@ -145,17 +162,19 @@ bool zrtNetEngineDestroy(znetengine* engine) {
   if (zrtNetEngineCurrent(engine)) {
     return call.fail(ZERR_STATE, "a network worker cannot destroy its own engine");
   }
-  Found found = beginStop(engine, ZNET_ENGINE_DESTROYING);
-  if (found.state == ZNET_ENGINE_DESTROYING) return false;
-  if (!found.isSteady()) {
+  Obstacle obstacle = beginDestroy(engine);
+  if (obstacle == Obstacle::kBeingDestroyed) return false;
+  if (obstacle == Obstacle::kChanging) {
     return call.fail(ZERR_STATE, "network engine is changing state or has no creator owner");
   }
-  if (found.pins) return call.fail(ZERR_STATE, "network engine still has live network objects");
+  if (obstacle == Obstacle::kPinned) {
+    return call.fail(ZERR_STATE, "network engine still has live network objects");
+  }
   if (!stopWorkers(engine)) {
     markStopped(engine);
     return false;
   }
-  destroy(engine);
+  releaseEngine(engine);
   return true;
 }
 
@@ -164,7 +183,7 @@ bool zrtNetEnginePin(znetengine* engine) {
   bool running;
   {
     Lock lock(engine->mutex);
-    running = engine->isRunning();
+    running = engine->takesWork();
     if (running && engine->pins != UINT32_MAX) return ++engine->pins;
   }
   if (running) return failSizeOverflow();
@@ -210,7 +229,7 @@ uint32 zrtNetWorkerIndex(const znetworker* worker) {
 bool zrtNetWorkerIsCurrent(const znetworker* worker) { return worker && worker->isCurrent(); }
 
 znetport* zrtNetWorkerPort(znetworker* worker) {
-  if (worker && worker->isRunning()) return worker->port();
+  if (worker && worker->isRunning()) return worker->lendPort();
   return kNetErrors.fail(ZERR_STATE, ZNET_ERROR_ENGINE_POST, "worker-port",
                          "network worker is not running");
 }

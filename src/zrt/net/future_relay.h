@@ -38,12 +38,15 @@ class FutureRelay {
   }
 
   // For the callback: with a value, whose reference the future takes, or else cancelled or failed.
+  // A policy, whose Drop does the same, lets an inspection see the value.
   template <auto Drop, class Value>
-  static void end(ptr relay, Value* value, bool cancelled, const zerror* error) {
+  static void end(ptr relay, Value* value, bool cancelled, const zerror* error,
+                  const zfuturepayloadownershipv1* policy = nullptr) {
     auto* self = static_cast<FutureRelay*>(relay);
     self->watch_.reset();
     async::PromisePtr promise = std::move(self->promise_);
     self->release();
+    if (value && policy) return void(zrtPromiseResolveOwnedPolicyV1(promise.get(), value, policy));
     if (value) return resolveWith<Drop>(promise.get(), value);
     cancelled ? zrtPromiseCancel(promise.get()) : zrtPromiseReject(promise.get(), error);
   }

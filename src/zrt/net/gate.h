@@ -27,6 +27,7 @@ class Gate {
 
   void open() { word_.fetch_and(~kSealed); }
   void seal() { word_.fetch_or(kSealed); }
+  bool isEmpty() const { return (word_.load() & ~kSealed) == 0; }
   // For a sealed gate. Nobody waits for anything inside, so this is brief.
   void awaitEmpty() const {
     while (word_.load() != kSealed) platform::yieldThread();

@@ -52,6 +52,17 @@ class PostList {
     return count;
   }
 
+  // Whether the test holds for the data of every waiting post. The worker must be standing still.
+  template <class Test>
+  bool all(Test test) const {
+    for (PostNode* node : {taken_, newest_.load()}) {
+      for (; node; node = node->next) {
+        if (!test(node->data)) return false;
+      }
+    }
+    return true;
+  }
+
  private:
   void take() {
     for (PostNode* node = newest_.exchange(nullptr); node;) {

@@ -50,6 +50,14 @@ bool countPost(znetworker* worker, bool accepted) {
   return accepted;
 }
 
+bool postTask(znetworker* worker, znettaskproc procedure, ptr data,
+              const znettaskownershipv1* policy) {
+  Gate::Pass pass = worker->admit();
+  if (!pass) return countPost(worker, failNotRunning(kPostEngine));
+  Command task{.kind = Command::kRunTask, .procedure = procedure, .data = data, .policy = policy};
+  return countPost(worker, worker->push(task, kPostEngine));
+}
+
 }  // namespace
 }  // namespace zrt::net
 
@@ -58,12 +66,14 @@ using namespace zrt::net;
 
 bool zrtNetEnginePost(znetengine* engine, uint64 affinity, znettaskproc procedure, ptr data) {
   if (!engine || !procedure) return fail(ZERR_ARGUMENT);
-  znetworker* worker = engine->workerFor(affinity);
-  Gate::Pass pass = worker->admit();
-  if (!pass) return countPost(worker, failNotRunning(kPostEngine));
-  return countPost(
-      worker,
-      worker->push({.kind = Command::kRunTask, .procedure = procedure, .data = data}, kPostEngine));
+  return postTask(engine->workerFor(affinity), procedure, data, nullptr);
+}
+
+bool zrtNetEnginePostOwnedV1(znetengine* engine, uint64 affinity, ptr data,
+                             const znettaskownershipv1* policy) {
+  if (!engine || !data || !policy || !policy->isComplete()) return fail(ZERR_ARGUMENT);
+  MutationScope scope;
+  return postTask(engine->workerFor(affinity), policy->Proc, data, policy);
 }
 
 bool zrtNetPostInit(znetpost* post) {

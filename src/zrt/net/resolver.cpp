@@ -48,14 +48,40 @@ bool znetresolver::start() {
   return cancelled_ && threads_.start(config_.Workers, stack, body, this);
 }
 
-bool znetresolver::stop() {
-  if (Lock lock(mutex_); std::exchange(stopping_, true)) return false;
-  hasWork_.notifyAll();
-  threads_.join();
+bool znetresolver::beginDestroy() {
+  MutationScope scope;
+  if (claim && !cleared) {
+    return kNetErrors.fail(ZERR_STATE, ZNET_ERROR_RESOLVER_CLOSED, "destroy-resolver",
+                           "resolver is claimed by an ownership plan");
+  }
+  if (Lock lock(mutex_); !std::exchange(destroyed_, true)) return true;
+  return fail(ZERR_STATE);
+}
+
+void znetresolver::requestStop() {
   MutationScope scope;
   Lock lock(mutex_);
-  emptyCache();
-  return true;
+  stopping_ = true;
+  hasWork_.notifyAll();
+}
+
+void znetresolver::stop() {
+  requestStop();
+  threads_.join();
+  const znetresolverlookupownershipv1* policy;
+  {
+    MutationScope scope;
+    Lock lock(mutex_);
+    emptyCache();
+    stopped_ = true;
+    policy = std::exchange(lookupPolicy_, nullptr);
+  }
+  if (policy) policy->Drop(config_.LookupData);
+}
+
+void znetresolver::release() {
+  MutationScope scope;
+  if (refs.release()) destroy(this);
 }
 
 znetresolverstats znetresolver::stats() const {
@@ -68,15 +94,15 @@ znetresolverstats znetresolver::stats() const {
 // ---- Requests ----
 
 znetresolveop* znetresolver::submit(std::string_view host, znetfamily family, znetresolveproc done,
-                                    ptr data) {
+                                    ptr data, const znetresolveownershipv1* policy) {
   if (host.size() > config_.HostLimit) {
     return kSubmit.fail(ZERR_RANGE, "host name exceeds the configured limit");
   }
   MutationScope scope;
   Owned<Question> asked = Question::create(host, family);
-  ResolveOpPtr request(asked ? new (onHeap()) znetresolveop{this, done, data} : nullptr);
+  ResolveOpPtr request(asked ? new (onHeap()) znetresolveop{this, done, data, policy} : nullptr);
   if (!request) return nullptr;
-  references.retain();
+  refs.retain();
 
   Admission admission;
   {
@@ -100,7 +126,7 @@ znetresolveop* znetresolver::submit(std::string_view host, znetfamily family, zn
 }
 
 znetresolver::Admission znetresolver::admit(znetresolveop* request, Owned<Question> asked) {
-  if (stopping_) return Admission::kClosing;
+  if (isClosing()) return Admission::kClosing;
   if (stats_.Outstanding >= config_.RequestLimit) return Admission::kTooManyRequests;
   Question* question = find(*asked);
   if (!question) {
@@ -114,7 +140,7 @@ znetresolver::Admission znetresolver::admit(znetresolveop* request, Owned<Questi
     stats_.Coalesced++;
   }
 
-  request->references.retain();
+  request->refs.retain();
   stats_.Outstanding++;
   if (question->stage == Question::kCached) {
     stats_.CacheHits++;
@@ -194,45 +220,68 @@ void znetresolver::emptyCache() {
 bool znetresolver::clear() {
   MutationScope scope;
   Lock lock(mutex_);
-  if (!stopping_) emptyCache();
-  return !stopping_;
+  if (!isClosing()) emptyCache();
+  return !isClosing();
 }
 
 // ---- The threads ----
 
 void znetresolver::work() {
-  Lock lock(mutex_);
-  while (true) {
-    if (znetresolveop* request = ready_.popFront()) {
+  while (awaitWork()) {
+    if (znetresolveop* request = takeReady()) {
       callBack(request);
-    } else if (Question* question = queue_.popFront()) {
+    } else if (Question* question = takeQueued()) {
       run(question);
-    } else if (stopping_) {
-      return;
-    } else {
-      hasWork_.wait(mutex_);
     }
   }
 }
 
-void znetresolver::callBack(znetresolveop* request) {
-  stats_.ReadyCallbacks--;
-  {
-    Unlock unlock(mutex_);
-    if (request->done) request->done(request, request->data);
-    zrtNetResolveOpDestroy(request);
+// False when the thread shall end. Another may take the work first.
+bool znetresolver::awaitWork() {
+  Lock lock(mutex_);
+  while (ready_.empty() && queue_.empty()) {
+    if (stopping_) return false;
+    hasWork_.wait(mutex_);
   }
-  stats_.Outstanding--;
+  return true;
 }
 
-void znetresolver::run(Question* question) {
+znetresolveop* znetresolver::takeReady() {
+  MutationScope scope;
+  Lock lock(mutex_);
+  znetresolveop* request = ready_.popFront();
+  if (!request) return nullptr;
+  request->callback = znetresolveop::kRunning;
+  stats_.ReadyCallbacks--;
+  runningCallbacks_++;
+  return request;
+}
+
+Question* znetresolver::takeQueued() {
+  MutationScope scope;
+  Lock lock(mutex_);
+  Question* question = queue_.popFront();
+  if (!question) return nullptr;
   question->stage = Question::kRunning;
   for (znetresolveop* request : question->requests) request->state = ZNET_RESOLVE_RUNNING;
   stats_.QueuedQueries--;
   stats_.RunningQueries++;
   stats_.QueriesStarted++;
+  return question;
+}
 
-  Unlock unlock(mutex_);
+void znetresolver::callBack(znetresolveop* request) {
+  if (request->done) request->done(request, request->data);
+  if (request->policy) request->policy->Drop(request->data);
+  MutationScope scope;
+  request->callback = znetresolveop::kReturned;
+  zrtNetResolveOpDestroy(request);
+  Lock lock(mutex_);
+  runningCallbacks_--;
+  stats_.Outstanding--;
+}
+
+void znetresolver::run(Question* question) {
   question->answer = lookUp(*question);
   MutationScope scope;
   Lock lock(mutex_);

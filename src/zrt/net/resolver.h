@@ -5,8 +5,8 @@
 // request that has ended, for whatever reason, joins the ready list, from which one thread takes it
 // and calls it back. So there is one callback whatever races.
 //
-// The mutex guards all of that, and is never held during a lookup or a callback. References change
-// inside a mutation scope, which is entered before it.
+// The mutex guards all of that, and is never held during a lookup or a callback. References,
+// lists and their counts change inside a mutation scope, which is entered before it.
 #pragma once
 
 #include "zrt/async/worker_threads.h"
@@ -15,6 +15,7 @@
 #include "zrt/core/ownership.h"
 #include "zrt/map.h"
 #include "zrt/net/lookup.h"
+#include "zrt/net/ownership.h"
 
 namespace zrt::net {
 
@@ -30,6 +31,7 @@ struct Answer {
 };
 
 struct Question;
+struct ResolverRules;
 
 }  // namespace zrt::net
 
@@ -37,15 +39,20 @@ struct Question;
 struct znetresolveop {
   bool hasEnded() const { return state >= ZNET_RESOLVE_RESOLVED; }
 
-  znetresolver* const resolver;  // A reference.
+  znetresolver* resolver;  // A reference.
   const znetresolveproc done;
   const ptr data;
-  zrt::RefCount references{1};
+  const znetresolveownershipv1* const policy;  // If the callback owns its data.
+  zrt::RefCount refs{1};
+  enum { kDue, kRunning, kReturned } callback = kDue;
   std::atomic<znetresolveopstate> state = ZNET_RESOLVE_PENDING;
   zrt::net::Answer answer;  // Fixed once the request has ended.
 
   zrt::net::Question* question = nullptr;  // Until then.
   zrt::Link<znetresolveop> link;           // In that question's list, and then in the ready list.
+
+  bool cleared = false;  // This and the claim belong to a collector.
+  const void* claim = nullptr;
 };
 
 namespace zrt::net {
@@ -78,19 +85,30 @@ struct znetresolver {
   ~znetresolver() { zrtMapUnit(&questions_); }
 
   [[nodiscard]] bool start();
-  // Waits for all that was accepted and ends the threads. False when it was stopped before.
-  bool stop();
+  // From now on the resolver owns the data of its lookup.
+  void adoptLookupData(const znetresolverlookupownershipv1* policy) { lookupPolicy_ = policy; }
+  // For the creator. False, with the error set, when it has been here or a collector has the claim.
+  bool beginDestroy();
+  // Refuses new requests, and lets the threads end when they have done all the others.
+  void requestStop();
+  // Also waits for that, and gives up the cache and the lookup's data.
+  void stop();
+  void release();
   bool runsThisThread() const { return threads_.includeCaller(); }
 
-  znetresolveop* submit(std::string_view host, znetfamily family, znetresolveproc done, ptr data);
+  znetresolveop* submit(std::string_view host, znetfamily family, znetresolveproc done, ptr data,
+                        const znetresolveownershipv1* policy);
   bool cancel(znetresolveop* request);
   // False while stopping.
   bool clear();
   znetresolverstats stats() const;
 
-  zrt::RefCount references;
+  zrt::RefCount refs;
+  bool cleared = false;  // This and the claim belong to a collector.
+  const void* claim = nullptr;
 
  private:
+  friend zrt::net::ResolverRules;
   using Question = zrt::net::Question;
   using Questions = zrt::LinkedList<Question, &Question::link>;
   enum class Admission { kAccepted, kClosing, kTooManyRequests, kTooManyQueries, kNoMemory };
@@ -103,20 +121,26 @@ struct znetresolver {
   void remember(Question* question);
   void forget(Question* question);
   void emptyCache();
-  void callBack(znetresolveop* request);
-  void run(Question* question);
+  bool isClosing() const { return stopping_ || claim; }
 
   // Without it.
   void work();
+  bool awaitWork();
+  znetresolveop* takeReady();
+  Question* takeQueued();
+  void callBack(znetresolveop* request);
+  void run(Question* question);
   zrt::net::Answer lookUp(const Question& question) const;
 
   const znetresolverconfig config_;
+  const znetresolverlookupownershipv1* lookupPolicy_ = nullptr;
   zrt::ErrorPtr cancelled_;  // The error of every cancelled request.
   zrt::async::WorkerThreads threads_;
 
   mutable zrt::Mutex mutex_;
   zrt::Condition hasWork_;
-  bool stopping_ = false;
+  bool stopping_ = false, stopped_ = false, destroyed_ = false;
+  size_t runningCallbacks_ = 0;
   zmap questions_;
   Questions queue_, cache_;  // The oldest, and the least recently used, come first.
   zrt::net::RequestList ready_;

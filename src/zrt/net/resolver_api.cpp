@@ -16,9 +16,11 @@ constexpr znetresolverconfig kDefaults{.Workers = 2,
                                        .FailureTTL = 5'000'000,
                                        .HostLimit = 1024};
 
-void release(znetresolver* resolver) {
-  MutationScope scope;
-  if (resolver->references.release()) destroy(resolver);
+znetresolveop* resolve(znetresolver* resolver, cstr host, znetfamily family, znetresolveproc done,
+                       ptr data, const znetresolveownershipv1* policy) {
+  if (!resolver) return fail(ZERR_ARGUMENT);
+  if (!checkQuestion(host, family, "submit-resolve")) return nullptr;
+  return resolver->submit(host, family, done, data, policy);
 }
 
 }  // namespace
@@ -40,14 +42,28 @@ znetresolver* zrtNetResolverCreate(const znetresolverconfig* config) {
   return nullptr;
 }
 
+znetresolver* zrtNetResolverCreateOwnedV1(const znetresolverconfig* given, ptr data,
+                                          const znetresolverlookupownershipv1* policy) {
+  znetresolverconfig config = given ? *given : kDefaults;
+  if (!data || !policy || !policy->isComplete() || config.Lookup || config.LookupData) {
+    return fail(ZERR_ARGUMENT);
+  }
+  config.Lookup = policy->Proc;
+  config.LookupData = data;
+  znetresolver* resolver = zrtNetResolverCreate(&config);
+  if (resolver) resolver->adoptLookupData(policy);
+  return resolver;
+}
+
 bool zrtNetResolverDestroy(znetresolver* resolver) {
   if (!resolver) return fail(ZERR_ARGUMENT);
   if (resolver->runsThisThread()) {
     return kNetErrors.fail(ZERR_STATE, ZNET_ERROR_RESOLVER_CLOSED, "destroy-resolver",
                            "resolver cannot be destroyed by its own worker");
   }
-  if (!resolver->stop()) return fail(ZERR_STATE);
-  release(resolver);
+  if (!resolver->beginDestroy()) return false;
+  resolver->stop();
+  resolver->release();
   return true;
 }
 
@@ -65,26 +81,30 @@ bool zrtNetResolverStats(const znetresolver* resolver, znetresolverstats* stats)
 
 znetresolveop* zrtNetResolverResolve(znetresolver* resolver, cstr host, znetfamily family,
                                      znetresolveproc done, ptr data) {
-  if (!resolver) return fail(ZERR_ARGUMENT);
-  if (!checkQuestion(host, family, "submit-resolve")) return nullptr;
-  return resolver->submit(host, family, done, data);
+  return resolve(resolver, host, family, done, data, nullptr);
+}
+
+znetresolveop* zrtNetResolverResolveOwnedV1(znetresolver* resolver, cstr host, znetfamily family,
+                                            ptr data, const znetresolveownershipv1* policy) {
+  if (!data || !policy || !policy->isComplete()) return fail(ZERR_ARGUMENT);
+  return resolve(resolver, host, family, policy->Proc, data, policy);
 }
 
 znetresolveop* zrtNetResolveOpRef(znetresolveop* request) {
   MutationScope scope;
-  return request && request->references.tryRetain() ? request : fail(ZERR_ARGUMENT);
+  return request && !request->cleared && request->refs.tryRetain() ? request : fail(ZERR_ARGUMENT);
 }
 
 void zrtNetResolveOpDestroy(znetresolveop* request) {
   MutationScope scope;
-  if (!request || !request->references.release()) return;
-  release(request->resolver);
+  if (!request || !request->refs.release()) return;
+  if (request->resolver) request->resolver->release();
   destroy(request);
 }
 
 bool zrtNetResolveOpCancel(znetresolveop* request) {
   if (!request) return fail(ZERR_ARGUMENT);
-  return request->resolver->cancel(request);
+  return !request->hasEnded() && request->resolver->cancel(request);
 }
 
 znetresolveopstate zrtNetResolveOpState(const znetresolveop* request) {
@@ -112,7 +132,8 @@ zfuture* zrtNetResolveAsync(znetresolver* resolver, cstr host, znetfamily family
   auto done = [](znetresolveop* request, ptr relay) {
     Answer answer = request->answer.share();
     Relay::end<zrtNetAddrListDestroy>(relay, answer.addresses.release(),
-                                      request->state == ZNET_RESOLVE_CANCELLED, answer.error.get());
+                                      request->state == ZNET_RESOLVE_CANCELLED, answer.error.get(),
+                                      &kAddressListPayload);
   };
   return Relay::start(
       [&](ptr relay) { return zrtNetResolverResolve(resolver, host, family, done, relay); });

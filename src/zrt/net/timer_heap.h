@@ -4,7 +4,7 @@
 
 #include "zrt/core/indexed_heap.h"
 #include "zrt/net/id_index.h"
-#include "zrt/net_engine.h"
+#include "zrt/net/ownership.h"
 
 namespace zrt::net {
 
@@ -13,6 +13,7 @@ struct Timer {
   zdeadline deadline;
   znettimerproc procedure;
   ptr data;
+  const znettimerownershipv1* policy;  // If the timer owns its data.
   size_t position;
   Timer* nextInIndex;
 };
@@ -23,6 +24,7 @@ class TimerHeap {
 
   // Null when there is none.
   Timer* earliest() { return heap_.top(); }
+  std::span<Timer* const> all() const { return heap_.items(); }
   Timer* find(uint64 id) { return index_.find(id); }
 
   [[nodiscard]] bool insert(Timer* timer) {

@@ -23,6 +23,13 @@ znetworker::Counter counterFor(znetresult result) {
   }
 }
 
+uint64 scheduleOn(znetworker* worker, const Timer& timer) {
+  Gate::Pass pass = worker->admit();
+  uint64 id = pass ? worker->schedule(timer) : failNotRunning(kSchedule).as(0);
+  worker->count(id ? &znetworkerstats::TimersAccepted : &znetworkerstats::TimersRejected);
+  return id;
+}
+
 }  // namespace
 
 uint64 znetworker::nextTimerId() {
@@ -33,13 +40,13 @@ uint64 znetworker::nextTimerId() {
   return kSchedule.fail(ZERR_RANGE, "network timer identifier space exhausted").as(0);
 }
 
-uint64 znetworker::schedule(zdeadline deadline, znettimerproc procedure, ptr data) {
+uint64 znetworker::schedule(Timer wanted) {
   if (!incrementBelow(activeTimers_, engine->config.TimerLimit)) {
     return kSchedule.fail(ZERR_AGAIN, "network worker timer limit reached").as(0);
   }
   if (auto* timer = static_cast<Timer*>(allocate(sizeof(Timer)))) {
-    uint64 id = nextTimerId();
-    *timer = {id, deadline, procedure, data};
+    uint64 id = wanted.id = nextTimerId();
+    *timer = wanted;
     if (id && (isCurrent() ? placeTimer(timer)
                            : push({.kind = Command::kAddTimer, .timer = timer}, kSchedule)))
       return id;
@@ -68,6 +75,7 @@ void znetworker::finishTimer(Timer* record, znetresult result) {
   count(counterFor(result));
   activeTimers_--;
   timer.procedure(this, timer.id, result, timer.data);
+  if (timer.policy) timer.policy->Drop(timer.data);
 }
 
 bool znetworker::finishTimersUpTo(zdeadline limit, znetresult result) {
@@ -93,11 +101,16 @@ uint64 znetworker::fireTimers() {
 uint64 zrtNetEngineSchedule(znetengine* engine, uint64 affinity, zdeadline deadline,
                             znettimerproc procedure, ptr data) {
   if (!engine || !procedure || deadline == ZRT_DEADLINE_NEVER) return fail(ZERR_ARGUMENT).as(0);
-  znetworker* worker = engine->workerFor(affinity);
-  Gate::Pass pass = worker->admit();
-  uint64 id = pass ? worker->schedule(deadline, procedure, data) : failNotRunning(kSchedule).as(0);
-  worker->count(id ? &znetworkerstats::TimersAccepted : &znetworkerstats::TimersRejected);
-  return id;
+  return scheduleOn(engine->workerFor(affinity), {0, deadline, procedure, data});
+}
+
+uint64 zrtNetEngineScheduleOwnedV1(znetengine* engine, uint64 affinity, zdeadline deadline,
+                                   ptr data, const znettimerownershipv1* policy) {
+  if (!engine || !data || !policy || !policy->isComplete() || deadline == ZRT_DEADLINE_NEVER) {
+    return fail(ZERR_ARGUMENT).as(0);
+  }
+  MutationScope scope;
+  return scheduleOn(engine->workerFor(affinity), {0, deadline, policy->Proc, data, policy});
 }
 
 uint64 zrtNetEngineAfter(znetengine* engine, uint64 affinity, uint64 timeout,

@@ -18,7 +18,7 @@ constexpr size_t kDrainRounds = 1024;
 // ---- Starting and stopping ----
 
 bool znetworker::start() {
-  stopping_ = false;
+  stopping_ = portLent_ = false;
   refusesPosts_ = stalled_ = false;
   if (acquire()) return true;
   running_ = false;
@@ -73,9 +73,17 @@ bool znetworker::release() {
   return true;
 }
 
+znetport* znetworker::lendPort() {
+  if (!portLent_) {
+    MutationScope scope;
+    portLent_ = true;
+  }
+  return port();
+}
+
 // ---- Handing work in ----
 
-Gate::Pass znetworker::admit() { return Gate::Pass(gate, engine->isRunning()); }
+Gate::Pass znetworker::admit() { return Gate::Pass(gate, engine->takesWork()); }
 
 bool znetworker::post(PostNode& node, znettaskproc procedure, ptr data) {
   Gate::Pass pass(gate, !isCurrent());
@@ -149,6 +157,7 @@ void znetworker::execute(znetworker* worker, ptr node) {
   switch (command.kind) {
     case Command::kRunTask:
       command.procedure(worker, command.data);
+      if (command.policy) command.policy->Drop(command.data);
       worker->count(&znetworkerstats::PostsExecuted);
       break;
     case Command::kAddTimer:
@@ -167,12 +176,21 @@ bool znetworker::hasQueued() const {
 void znetworker::sleep(uint64 timeout) {
   bool idle = timeout != 0 && !hasQueued();
   if (idle) sleeping_ = true;
-  int error = port_->poll(idle && !hasQueued() && !stopping_.load() ? timeout : 0);
+  int error = idle && !hasQueued() && !stopping_.load() ? pollParked(timeout) : port_->poll(0);
   sleeping_.store(false, std::memory_order_relaxed);
   if (!error) return;
   lastWaitCode_ = error;
   count(&znetworkerstats::WaitErrors);
   zrtSleepUs(std::clamp<uint64>(engine->config.IdleWait, 1000, 10000));
+}
+
+// While a collector has the graph frozen, the worker stays parked.
+int znetworker::pollParked(uint64 timeout) {
+  parked_.store(true, std::memory_order_release);
+  int error = port_->poll(timeout);
+  MutationScope scope;
+  parked_.store(false, std::memory_order_relaxed);
+  return error;
 }
 
 void znetworker::dispatch() {

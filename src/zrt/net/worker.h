@@ -28,7 +28,10 @@ struct Command {
     Timer* timer;
     uint64 timerId;
   };
+  const znettaskownershipv1* policy;  // If the task owns its data.
 };
+
+struct EngineRules;
 
 }  // namespace zrt::net
 
@@ -65,12 +68,14 @@ struct znetworker {
 
   bool isRunning() const { return running_.load(); }
   znetport* port() { return port_.get(); }
+  // For a caller who may leave operations there that the engine knows nothing of.
+  znetport* lendPort();
 
   // Lets the caller in while the engine runs.
   zrt::net::Gate::Pass admit();
   // Both are for a caller who was let in.
   bool push(const zrt::net::Command& command, zrt::Call call);
-  uint64 schedule(zdeadline deadline, znettimerproc procedure, ptr data);
+  uint64 schedule(zrt::net::Timer timer);
   // Only on the worker's thread.
   bool cancelTimer(uint64 id);
 
@@ -91,6 +96,8 @@ struct znetworker {
   zrt::net::Gate gate;
 
  private:
+  friend zrt::net::EngineRules;
+
   bool acquire();
   bool release();
 
@@ -99,6 +106,7 @@ struct znetworker {
   static void execute(znetworker* worker, ptr node);
   bool hasQueued() const;
   void sleep(uint64 timeout);
+  int pollParked(uint64 timeout);
   void wake();
   void dispatch();
   void deliver(const znetportevent& event);
@@ -125,6 +133,8 @@ struct znetworker {
   bool stalled_ = false;
 
   std::atomic<bool> running_ = false, stopping_ = false, sleeping_ = false;
+  std::atomic<bool> parked_ = false;  // Touches no work until it has been through a mutation scope.
+  std::atomic<bool> portLent_ = false;
   zrt::net::PostList posts_, commands_;
   std::atomic<size_t> activeTimers_ = 0;  // Those on their way to the heap included.
   zrt::net::NodeCache nodes_;

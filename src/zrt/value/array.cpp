@@ -128,7 +128,7 @@ bool zrtValueArrayRemove(zvalue* array, size_t start, size_t count) {
   Vector<zvalue*>& items = itemsOf(array);
   zvalue** first = &items[start];
   BusyMark busy(array);
-  std::for_each(first, first + count, release);
+  for (zvalue*& item : std::span(first, count)) release(std::exchange(item, &gNullValue));
   std::copy(first + count, items.end(), first);
   items.truncate(size - count);
   return true;

@@ -119,6 +119,8 @@ zvalue* newContainerLike(const zvalue* model) {
     object.pending = original.pending && !original.finalizerBound;
     object.lifetime = original.lifetime;
     if (object.lifetime) object.lifetime->count.retain();
+    object.certifiedHash = original.certifiedHash;
+    object.certifiedEqual = original.certifiedEqual;
   }
   return container;
 }

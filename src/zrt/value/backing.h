@@ -11,6 +11,8 @@
 #include "zrt/value/ordered_table.h"
 #include "zrt/value/shell.h"
 
+struct zvalueobjectownershipv1;
+
 struct zvaluebacking {
   explicit zvaluebacking(zvaluetype kind) : kind(kind) {}
 
@@ -22,7 +24,9 @@ struct zvaluebacking {
     const void* claim = nullptr;  // The token of a collector that is deciding about it.
     zvaluebacking* dyingParent;   // Once the count is gone: whose release goes on after this one.
   };
-  uint16 kind;
+  uint8 kind;
+  bool finalizing = false;
+  bool cleared = false;  // By a collector.
 };
 
 namespace zrt::value {
@@ -68,6 +72,8 @@ struct Context {
 struct Lifetime {
   RefCount count;
   Context context;
+  const zvalueobjectownershipv1* policy = nullptr;  // Certifies all those backings.
+  bool cleared = false;                             // This and the claim belong to a collector.
   const void* claim = nullptr;
 };
 
@@ -78,6 +84,8 @@ struct ObjectBacking : Backing {
     return members.find(hash, [&](const Member& member) { return member.name->is(name); });
   }
 
+  const zvalueobjectownershipv1* policy() const { return lifetime ? lifetime->policy : nullptr; }
+
   bool lifo = false;            // Releases its values last to first.
   bool pending = false;         // Its construction isn't committed, so the finalizer won't run.
   bool finalizerBound = false;  // For good: such a backing is never copied.
@@ -85,6 +93,30 @@ struct ObjectBacking : Backing {
   Lifetime* lifetime = nullptr;
   zvalueobjectfinalizer finalizer = nullptr;  // Cleared before it runs.
   Context finalizerContext;
+
+  // Only under a policy.
+  zvalueidentityhash certifiedHash = nullptr;
+  zvalueidentityequal certifiedEqual = nullptr;
+  zvalue* claimedShell = nullptr;  // The one that a collector will lend to the finalizer.
+};
+
+// Disarms an object's finalizer for good, and marks object and shell while it runs.
+class Finalizing {
+ public:
+  Finalizing(ObjectBacking& object, zvalue* shell) : object_(object), shell_(shell) {
+    object.finalizer = nullptr;
+    object.finalizing = true;
+    shell->flags |= zvalue::kFinalizing;
+  }
+  Finalizing(const Finalizing&) = delete;
+  ~Finalizing() {
+    object_.finalizing = false;
+    shell_->flags &= ~zvalue::kFinalizing;
+  }
+
+ private:
+  ObjectBacking& object_;
+  zvalue* shell_;
 };
 
 inline Vector<zvalue*>& itemsOf(Backing* array) { return static_cast<ArrayBacking*>(array)->items; }
@@ -173,6 +205,11 @@ inline bool split(zvalue* container) {
 
 // For a reference that no shell holds.
 void releaseBacking(Backing* backing);
+// The same for a collector's, which may outlast every shell of an object that has a finalizer.
+void releaseHold(Backing* backing);
+// Takes the finalizer's context and the lifetime from an object, and releases them.
+void releaseContexts(ObjectBacking& object);
+void releaseLifetime(Lifetime* lifetime);
 // Empties a backing that isn't shared, and keeps its memory.
 void releaseElements(Backing* backing);
 

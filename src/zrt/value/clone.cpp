@@ -67,6 +67,7 @@ class DeepClone {
     copy->pointer = resource;
     copy->typeId = handle.typeId;
     static_cast<HandleShell&>(*copy).trace = handle.trace;
+    copy->flags |= handle.flags & zvalue::kPhasedDrop;
     return copy;
   }
 

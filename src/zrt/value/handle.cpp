@@ -20,10 +20,6 @@ constexpr zvaluehandleops kWeakOps = {
         },
     .Drop = [](ptr target, ptr) { releaseWeak(static_cast<zvalue*>(target)); }};
 
-bool isWeak(const zvalue* value) {
-  return value->kind == ZVALUE_HANDLE && asHandle(value).ops == &kWeakOps;
-}
-
 bool checkWeak(const zvalue* value) {
   return checkUsable(value) && (isWeak(value) || fail(ZERR_TYPE));
 }
@@ -35,6 +31,11 @@ bool slotsOverlap(const void* left, const void* right) {
 }
 
 }  // namespace
+
+bool isWeak(const zvalue* value) {
+  return value->kind == ZVALUE_HANDLE && asHandle(value).ops == &kWeakOps;
+}
+
 }  // namespace zrt::value
 
 using namespace zrt;
@@ -92,5 +93,5 @@ zvalue* zrtValueWeakRefLock(const zvalue* weak) {
   MutationScope scope;
   if (!checkWeak(weak)) return nullptr;
   zvalue* target = targetOf(weak);
-  return target && !target->claim && target->strong.tryRetain() ? target : &gNullValue;
+  return target && !target->claim() && target->strong.tryRetain() ? target : &gNullValue;
 }

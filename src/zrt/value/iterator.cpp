@@ -1,12 +1,6 @@
 // Iterators and cursors. Each holds a reference to the backing that it began on, so an edit of the
 // container splits away from it.
-#include "zrt/value/backing.h"
-
-struct zvaluecursor {
-  zrt::RefCount count;
-  zvalueiter iterator{};
-  const void* claim = nullptr;  // The token of a collector that is deciding about it.
-};
+#include "zrt/value/cursor.h"
 
 namespace zrt::value {
 namespace {
@@ -87,9 +81,7 @@ void end(zvalueiter& iterator) {
 
 bool checkActive(const zvalueiter* iterator, const zvaluekey* key) {
   if (overlap(iterator, key)) return fail(ZERR_ARGUMENT);
-  bool sound = iterator->Backing && iterator->Type == iterator->Backing->kind &&
-               (iterator->Direction == kForward || iterator->Direction == kBackward);
-  return sound || fail(ZERR_STATE);
+  return isActive(*iterator) || fail(ZERR_STATE);
 }
 
 zvalue* step(zvalueiter* iterator, zvaluekey* keyOut) {
@@ -115,6 +107,11 @@ zvaluecursor* createCursor(const zvalue* container, Direction direction) {
 }
 
 }  // namespace
+
+bool isActive(const zvalueiter& iterator) {
+  return iterator.Backing && iterator.Type == iterator.Backing->kind &&
+         (iterator.Direction == kForward || iterator.Direction == kBackward);
+}
 
 }  // namespace zrt::value
 
@@ -173,17 +170,18 @@ zvaluecursor* zrtValueCursorRCreate(const zvalue* container) {
 
 zvaluecursor* zrtValueCursorRetain(zvaluecursor* cursor) {
   MutationScope scope;
-  return cursor && cursor->count.tryRetain() ? cursor : nullptr;
+  return cursor && !cursor->cleared && cursor->refs.tryRetain() ? cursor : nullptr;
 }
 
 void zrtValueCursorRelease(zvaluecursor* cursor) {
   MutationScope scope;
-  if (!cursor || !cursor->count.release()) return;
-  end(cursor->iterator);
+  if (!cursor || !cursor->refs.release()) return;
+  if (cursor->iterator.Backing) end(cursor->iterator);
   destroy(cursor);
 }
 
 zvalueiterresult zrtValueCursorAdvance(zvaluecursor* cursor, zvaluekey* key, zvalue** item) {
   MutationScope scope;
+  if (cursor && cursor->cleared) return fail(ZERR_STATE).as(ZVALUE_ITER_ERROR);
   return zrtValueIterAdvance(cursor ? &cursor->iterator : nullptr, key, item);
 }

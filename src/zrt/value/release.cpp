@@ -11,11 +11,13 @@ namespace {
 // Runs the finalizer of an object whose last reference `shell` held. Returns whether the backing is
 // dead afterwards: an iterator that the finalizer began keeps it alive.
 bool finalize(ObjectBacking& object, zvalue* shell) {
-  zvalueobjectfinalizer finalizer = std::exchange(object.finalizer, nullptr);
+  zvalueobjectfinalizer finalizer = object.finalizer;
   object.count.set(1);
-  shell->flags |= zvalue::kFinalizing;
-  finalizer(shell, object.finalizerContext.data);
-  shell->flags &= ~zvalue::kFinalizing;
+  {
+    Finalizing lent(object, shell);
+    OutsideScope outside(object.policy());
+    finalizer(shell, object.finalizerContext.data);
+  }
   if (!object.finalizerContext.release) object.finalizerContext = {};
   return object.count.release();
 }
@@ -27,6 +29,11 @@ bool leaveBacking(zvalue* shell) {
   if (backing->kind != ZVALUE_OBJECT) return true;
   ObjectBacking& object = objectOf(backing);
   return !object.finalizer || object.pending || finalize(object, shell);
+}
+
+void dropResource(const HandleShell& handle) {
+  OutsideScope outside(handle.flags & zvalue::kPhasedDrop);
+  handle.ops->Drop(handle.pointer, handle.data);
 }
 
 // Drops a reference to a shell, and returns its backing if that died with it.
@@ -43,7 +50,7 @@ inline Backing* releaseShell(zvalue* value) {
   if (value->isContainer()) {
     if (leaveBacking(value)) dead = value->backing;
   } else if (value->kind == ZVALUE_HANDLE) {
-    if (value->pointer) asHandle(value).ops->Drop(value->pointer, asHandle(value).data);
+    if (value->pointer) dropResource(asHandle(value));
   } else if (value->flags & zvalue::kOwnsPayload) {
     zrtFree(static_cast<TakenText*>(value)->block);
   }
@@ -90,8 +97,10 @@ inline zvalue* popElement(Backing* backing) {
   }
 }
 
-void releaseContext(Context context) {
-  if (context.release) context.release(context.data);
+void releaseContext(Context context, bool certified) {
+  if (!context.release) return;
+  OutsideScope outside(certified);
+  context.release(context.data);
 }
 
 void freeEmptied(Backing* backing) {
@@ -99,10 +108,7 @@ void freeEmptied(Backing* backing) {
   if (backing->kind == ZVALUE_SET) return destroy(static_cast<SetBacking*>(backing));
   if (backing->kind == ZVALUE_INT_MAP) return destroy(static_cast<IntMapBacking*>(backing));
   Owned<ObjectBacking> object(&objectOf(backing));
-  releaseContext(object->finalizerContext);
-  if (object->lifetime && object->lifetime->count.release()) {
-    releaseContext(Owned<Lifetime>(object->lifetime)->context);
-  }
+  if (object->finalizerBound || object->lifetime) releaseContexts(*object);
 }
 
 void destroyBacking(Backing* outermost) {
@@ -135,6 +141,26 @@ void releaseWeak(const zvalue* value) {
 
 void releaseBacking(Backing* backing) {
   if (backing->count.release()) destroyBacking(backing);
+}
+
+void releaseHold(Backing* backing) {
+  ContainerShell standIn(zvaluetype(backing->kind));
+  standIn.strong.set(0);
+  standIn.backing = backing;
+  if (leaveBacking(&standIn)) destroyBacking(backing);
+}
+
+void releaseContexts(ObjectBacking& object) {
+  releaseContext(std::exchange(object.finalizerContext, {}), object.policy());
+  if (object.lifetime) releaseLifetime(std::exchange(object.lifetime, nullptr));
+}
+
+void releaseLifetime(Lifetime* lifetime) {
+  if (!lifetime->count.release()) return;
+  Context context = lifetime->context;
+  bool certified = lifetime->policy;
+  destroy(lifetime);
+  releaseContext(context, certified);
 }
 
 void releaseElements(Backing* backing) {

@@ -49,7 +49,9 @@ zvalue* zrtValueRetain(const zvalue* value) {
 void zrtValueRelease(zvalue* value) {
   if (!value) return;
   MutationScope scope;
-  if (checkLive(value)) release(value);
+  // Not checkLive: what a collector is finalizing or has cleared still has owners to lose.
+  if (value->strong.value() < 1 || BusyMark::covers(value)) return void(fail(ZERR_STATE));
+  release(value);
 }
 
 zvaluetype zrtValueType(const zvalue* value) {
@@ -57,7 +59,7 @@ zvaluetype zrtValueType(const zvalue* value) {
 }
 
 bool zrtValueIs(const zvalue* value, zvaluetype kind) {
-  return canQuery(value) && value->kind == uint16(kind);
+  return canQuery(value) && value->kind == kind;
 }
 
 bool zrtValueIsNumber(const zvalue* value) { return canQuery(value) && value->isNumber(); }

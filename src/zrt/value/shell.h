@@ -21,13 +21,15 @@
 #include "zrt/value.h"
 
 struct zvalue {
-  enum Flag : uint16 {
+  enum Flag : uint8 {
     kImmortal = 0x01,     // Static: never counted, bound or freed.
     kOwnsPayload = 0x02,  // A TakenText.
-    kFinalizing = 0x08,   // Retired, but lent to its finalizer.
+    kFinalizing = 0x08,   // Lent to its finalizer, and so retired unless a collector holds it.
+    kCleared = 0x10,      // Taken apart by a collector: it can only be released.
+    kPhasedDrop = 0x20,   // A handle whose Drop runs outside the mutation scope.
   };
 
-  constexpr explicit zvalue(zvaluetype kind, uint64 bits = 0, uint16 flags = 0)
+  constexpr explicit zvalue(zvaluetype kind, uint64 bits = 0, uint8 flags = 0)
       : strong(flags & kImmortal ? zrt::RefCount::kImmortal : 1),
         kind(kind),
         flags(flags),
@@ -40,12 +42,22 @@ struct zvalue {
   bool isContainer() const { return kind >= ZVALUE_ARRAY && kind <= ZVALUE_OBJECT; }
   inline std::string_view text() const;
 
+  // The token of the collector that is deciding about this shell, if one is. An address has 48
+  // bits, which is just the room that is left.
+  const void* claim() const { return reinterpret_cast<void*>(uint64{claimHigh} << 32 | claimLow); }
+  static bool canRecord(const void* token) { return reinterpret_cast<uint64>(token) >> 48 == 0; }
+  void setClaim(const void* token) {
+    claimHigh = reinterpret_cast<uint64>(token) >> 32;
+    claimLow = reinterpret_cast<uint64>(token);
+  }
+
   mutable zrt::RefCount strong;
   // 0 until the first weak reference. From then on one for each, and one for all strong owners.
   mutable std::atomic<uint32> weak = 0;
-  uint16 kind;
-  uint16 flags;
-  uint32 claim = 0;  // Numbers the collector that is deciding about this shell, if one is.
+  uint8 kind;
+  uint8 flags;
+  uint16 claimHigh = 0;
+  uint32 claimLow = 0;
   uint64 typeId = 0;
   union {
     uint64 bits;    // BOOL, UINT
@@ -101,6 +113,9 @@ inline bool hasIdentity(const zvalue* value) {
   return value->isContainer() && identityOf(value).hash;
 }
 
+// Whether it is a weak reference.
+bool isWeak(const zvalue* value);
+
 extern zvalue gNullValue, gFalseValue, gTrueValue;
 
 inline zvalue* newNumber(zvaluetype kind, uint64 bits) { return new (onHeap()) zvalue(kind, bits); }
@@ -136,10 +151,26 @@ class BusyMark {
   const BusyMark* outer_ = std::exchange(innermost_, this);
 };
 
-// Neither retired nor busy. A finalizer's object is usable.
+// Leaves the mutation scope, around a procedure that may wait. Others may inspect meanwhile, so no
+// live container may still list a reference that has been released.
+class OutsideScope {
+ public:
+  explicit OutsideScope(bool wanted = true) : left_(wanted && MutationScope::active()) {
+    if (left_) MutationScope::leave();
+  }
+  OutsideScope(const OutsideScope&) = delete;
+  ~OutsideScope() {
+    if (left_) MutationScope::enter();
+  }
+
+ private:
+  const bool left_;
+};
+
+// Neither retired, cleared nor busy. A finalizer's object is usable.
 inline bool isUsable(const zvalue* value) {
   return (value->strong.value() > 0 || value->flags & zvalue::kFinalizing) &&
-         !BusyMark::covers(value);
+         !(value->flags & zvalue::kCleared) && !BusyMark::covers(value);
 }
 
 // The checks fail with the error that the public functions promise.
