@@ -2,7 +2,7 @@
 # project's root.
 
 BUILD_PACKAGES=(g++ binutils cmake ninja-build python3 tcc libtcc-dev liblzma-dev libsqlite3-dev
-  libboost-context-dev libre2-dev zlib1g-dev libqrcodegen-dev libmd4c-dev)
+  libboost-context-dev libre2-dev zlib1g-dev libqrcodegen-dev libmd4c-dev libmd4c-html0-dev)
 TEST_PACKAGES=(libgtest-dev libssl-dev openssl ca-certificates pkgconf python3-h11
   python3-cryptography-vectors gnutls-bin valgrind clang-format-14)
 TEST_PACKAGES+=(libwebkit2gtk-4.1-0 xvfb xdotool)  # For app windows.

@@ -22,7 +22,6 @@
 #include "zrt/string.h"
 
 using namespace zrt;
-using namespace zrt::text;
 
 namespace {
 
