@@ -27,16 +27,22 @@ CATEGORIES = [ucd.category(chr(scalar)) for scalar in range(0x110000)]
 USABLE = [chr(scalar) for scalar, category in enumerate(CATEGORIES) if category not in UNUSABLE]
 
 
+def fold(char):
+    """Capitals newer than 3.2 are folded too, which only some releases of Python do for us."""
+    folded = stringprep.map_table_b2(char)
+    return folded if folded != char else "".join(map(stringprep.map_table_b2, char.lower()))
+
+
 def expand(char):
     if ord(char) in DROPPED:
         return ""
     if ord(char) in SPACES:
         return " "
-    return ucd.normalize("NFKD", stringprep.map_table_b2(char))
+    return ucd.normalize("NFKD", fold(char))
 
 
 def expansions():
-    """The rows, and the pool that they point into. Capitals newer than 3.2 are folded too."""
+    """The rows, and the pool that they point into."""
     capitals = (char for char in map(chr, range(0x20000)) if char.lower() != char)
     rows, pool = [], []
     for char in sorted({*USABLE, *capitals}):
