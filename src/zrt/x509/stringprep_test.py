@@ -23,7 +23,10 @@ def name(text):
 
 
 def prepared(text):
-    return ucd.normalize("NFKC", "".join(map(stringprep.map_table_b2, text)))
+    """Releases of Python differ in whether the table covers the case pairs newer than 3.2."""
+    table = stringprep.map_table_b2
+    lowered = "".join(char.lower() if table(char) == char else char for char in text)
+    return ucd.normalize("NFKC", "".join(map(table, lowered)))
 
 
 def cases(count):
