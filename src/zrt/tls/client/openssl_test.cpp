@@ -194,6 +194,7 @@ TEST_F(ClientAgainstOpenSsl, ResumesWithATicketOrGoesOnWithout) {
     EXPECT_EQ(zrtTlsClientCertificateCount(client.get()), resumes ? 0u : 2u);
 
     ResumePtr next(zrtTlsClientTakeResume(client.get()));
+    if (!next && !resumes) continue;  // OpenSSL before 3.0.22 sends none here.
     ASSERT_TRUE(next);
     EXPECT_EQ(asText(next->info.PeerIdentity), asText(ticket_->info.PeerIdentity));
     ticket_ = std::move(next);
