@@ -30,6 +30,29 @@ class Static(ServerTest):
         self.assertTrue(client.read().body == client.read().body == content)
         self.assertEqual(client.rest(), b"")
 
+    def test_a_small_file_is_served_as_it_is_now(self):
+        """Whatever was done to it since the request before."""
+        page = self.write("www/page", "first")
+        inside, outside = self.write("www/inside", "linked"), self.write("outside", "hidden")
+        client = self.start().connect()
+
+        def link_to(target):
+            page.unlink()
+            page.symlink_to(target)
+
+        for change, answer in [
+            (lambda: None, (200, b"first")),
+            (lambda: page.write_text("longer than before"), (200, b"longer than before")),
+            (lambda: self.write("new", "renamed").rename(page), (200, b"renamed")),
+            (lambda: link_to(inside.name), (200, b"linked")),
+            (lambda: link_to(outside), (404, None)),
+            (lambda: page.unlink(), (404, None)),
+        ]:
+            change()
+            for _ in range(2):
+                response = client.get("/page")
+                self.assertEqual((response.status, answer[1] and response.body), answer)
+
     def test_paths_that_lead_nowhere_or_out(self):
         self.write("outside", "x")
         self.write("www/.hidden", "x")

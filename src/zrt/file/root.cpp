@@ -80,6 +80,14 @@ bool openForServing(const zroot* root, cstr path, ServedFile* file) {
          (!mustBeDirectory || file->info.Type == ZFILE_TYPE_DIRECTORY);
 }
 
+// An open file keeps its inode, so no other has that number. A change of rights shows as a change.
+bool renew(const zroot* root, cstr path, ServedFile* file) {
+  const zfileinfo known = file->info;
+  return platform::statPath({root->directory.get(), path}, true, &file->info) == 0 &&
+         file->info.Identity == known.Identity && file->info.Device == known.Device &&
+         file->info.Changed == known.Changed;
+}
+
 }  // namespace zrt::file
 
 using namespace zrt;

@@ -18,4 +18,8 @@ struct ServedFile {
 // Nothing keeps writers out, so the file may shrink while it is being sent.
 bool openForServing(const zroot* root, cstr path, ServedFile* file);
 
+// For a file that was kept open: whether `path` still leads to it, and it has not changed. This
+// look follows links out of the root, but all that they can lead to is a file that lay inside.
+bool renew(const zroot* root, cstr path, ServedFile* file);
+
 }  // namespace zrt::file

@@ -35,7 +35,7 @@ void HttpConnection::serve() {
 
 // Returns whether a request was answered and the connection is ready for another.
 bool HttpConnection::serveNext() {
-  Owned<HttpRequest>& spare = service().spareRequest(transport().wire().worker()->index);
+  Owned<HttpRequest>& spare = desk().spare;
   bool begun = request_ != nullptr;
   if (!begun) request_ = spare ? std::move(spare) : Owned<HttpRequest>(new (onHeap()) HttpRequest);
   if (!request_) {
@@ -128,7 +128,8 @@ void HttpConnection::handOver() {
 }
 
 StaticFiles HttpConnection::files() const {
-  return {transport(), request_->head, service().sites[request_->host], service().secrets};
+  return {transport(), request_->head, service().sites[request_->host], service().secrets,
+          desk().files};
 }
 
 }  // namespace cvn

@@ -35,6 +35,7 @@ class HttpConnection final : public Connection {
   void handOver();
 
   HttpService& service() const { return static_cast<HttpService&>(*generation().service()); }
+  HttpService::Desk& desk() const { return service().deskOf(transport().wire().worker()); }
   StaticFiles files() const;
 
   zrt::Owned<HttpRequest> request_;  // Between turns, only while its body is awaited.

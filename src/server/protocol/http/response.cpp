@@ -11,9 +11,6 @@ namespace {
 
 using namespace zrt;
 
-// Up to here a copy is cheaper than a second system call.
-constexpr size_t kInlineLimit = 16 << 10;
-
 constexpr std::pair<std::string_view, std::string_view> kContentTypes[] = {
     {".html", kHtml},
     {".htm", kHtml},
@@ -100,7 +97,7 @@ void Response::sendLasting(zbytesview body) const {
   }
 }
 
-void Response::sendFile(file::ServedFile file) const {
+void Response::sendFile(file::ServedFile& file) const {
   uint64 length = file.info.Size, toSend = wantsBody() ? length : 0;
   bool small = toSend <= kInlineLimit;
   auto read = [&](uint8* room) { return readWhole(file.descriptor.get(), room, toSend); };

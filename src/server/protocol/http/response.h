@@ -13,6 +13,9 @@ namespace cvn {
 // By the extension of a file's name.
 std::string_view contentTypeOf(std::string_view path);
 
+// Up to here a copy is cheaper than a second system call.
+inline constexpr size_t kInlineLimit = 16 << 10;
+
 inline constexpr std::string_view kHtml = "text/html; charset=utf-8";
 
 struct Response {
@@ -25,7 +28,8 @@ struct Response {
   // Each closes the transport if the response can't be queued whole.
   void sendCopy(std::string_view body) const;
   void sendLasting(zbytesview body) const;  // Memory that outlives the transport.
-  void sendFile(zrt::file::ServedFile file) const;
+  // Takes the descriptor only of a large file.
+  void sendFile(zrt::file::ServedFile& file) const;
 
  private:
   template <class Fill>

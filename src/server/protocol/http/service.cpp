@@ -18,7 +18,7 @@ bool answersRequests(CVN_HostInfo& host) {
 
 bool HttpService::prepare(Generation& generation, Problem& problem) {
   CVN_ServerInfo& server = generation.server;
-  if (!spares_.resize(zrtNetEngineWorkerCount(server.Engine))) return problem.outOfMemory();
+  if (!desks_.resize(zrtNetEngineWorkerCount(server.Engine))) return problem.outOfMemory();
   std::span<CVN_HostInfo> hosts = hostsOf(server);
   if (std::none_of(hosts.begin(), hosts.end(), answersRequests)) {
     std::printf("[cvn] http server '%s' static-only mode\n", server.Name);

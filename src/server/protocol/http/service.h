@@ -3,6 +3,7 @@
 
 #include "server/generation/generation.h"
 #include "server/generation/service.h"
+#include "server/protocol/http/recent_files.h"
 #include "server/protocol/http/request.h"
 #include "server/protocol/http/secret_files.h"
 #include "server/protocol/http/site.h"
@@ -15,9 +16,14 @@ class HttpService final : public Service {
   bool prepare(Generation& generation, Problem& problem) override;
   bool accept(Arrival arrival) override;
 
-  // Each worker keeps one request record for whichever connection needs it next, so that an idle
-  // connection holds none and a busy one allocates none.
-  zrt::Owned<HttpRequest>& spareRequest(uint32 worker) { return spares_[worker].request; }
+  // What a worker's connections share, since it serves one at a time.
+  struct Desk {
+    zrt::Owned<HttpRequest>
+        spare;  // So an idle connection holds none, and a busy one allocates none.
+    RecentFiles files;
+    char ownCacheLine[120];
+  };
+  Desk& deskOf(znetworker* worker) { return desks_[worker->index]; }
 
   VirtualHosts virtualHosts;
   zrt::Vector<Site> sites;  // One for each host. That of a disabled host is empty.
@@ -26,16 +32,11 @@ class HttpService final : public Service {
   size_t inputLimit = 0, bodyLimit = 0, pathLimit = 2048;
 
  private:
-  struct Spare {
-    zrt::Owned<HttpRequest> request;
-    char ownCacheLine[120];
-  };
-
   bool readLimits(const CVN_ServerInfo& server, Problem& problem);
   bool collectSecrets(Config& config);
   bool openSites(Generation& generation, Problem& problem);
 
-  zrt::Vector<Spare> spares_;
+  zrt::Vector<Desk> desks_;
 };
 
 }  // namespace cvn

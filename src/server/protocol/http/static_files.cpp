@@ -57,7 +57,7 @@ bool StaticFiles::tryIndexFiles(std::string_view directory, Send send) const {
 
 bool StaticFiles::serveFromDisk(cstr path) const {
   file::ServedFile file;
-  auto open = [&](cstr name) { return file::openForServing(site_.root.get(), name, &file); };
+  auto open = [&](cstr name) { return openFile(name, &file); };
   auto send = [&](cstr name) {
     return sendIfRegular(name, std::move(file), ZHTTP_STATUS_OK, contentTypeOf(name));
   };
@@ -68,10 +68,11 @@ bool StaticFiles::serveFromDisk(cstr path) const {
   return tryIndexFiles(path, [&](cstr index) { return open(index) && send(index); });
 }
 
-bool StaticFiles::sendIfRegular(std::string_view path, file::ServedFile file, uint16 status,
+bool StaticFiles::sendIfRegular(cstr path, file::ServedFile file, uint16 status,
                                 std::string_view type) const {
   if (file.info.Type != ZFILE_TYPE_FILE || secrets_.contains(path, file.info)) return false;
-  response(status, type).sendFile(std::move(file));
+  response(status, type).sendFile(file);
+  recent_.keep(site_.root.get(), path, std::move(file));
   return true;
 }
 
@@ -98,8 +99,7 @@ bool StaticFiles::sendPacked(std::string_view path) const {
 
 void StaticFiles::sendErrorPage(uint16 status) const {
   file::ServedFile file;
-  if (cstr path = site_.errorPage(status);
-      path && site_.root && file::openForServing(site_.root.get(), path, &file)) {
+  if (cstr path = site_.errorPage(status); path && site_.root && openFile(path, &file)) {
     std::string_view type = std::strchr(path, '.') ? contentTypeOf(path) : kHtml;
     if (sendIfRegular(path, std::move(file), status, type)) return;
   }

@@ -1,6 +1,7 @@
 // Answering one request from a site's files: those on disk first, then those in the app pack.
 #pragma once
 
+#include "server/protocol/http/recent_files.h"
 #include "server/protocol/http/response.h"
 #include "server/protocol/http/secret_files.h"
 #include "server/protocol/http/site.h"
@@ -11,8 +12,8 @@ namespace cvn {
 class StaticFiles {
  public:
   StaticFiles(Transport& transport, const zhttp1head& request, const Site& site,
-              SecretFiles& secrets)
-      : transport_(transport), request_(request), site_(site), secrets_(secrets) {}
+              SecretFiles& secrets, RecentFiles& recent)
+      : transport_(transport), request_(request), site_(site), secrets_(secrets), recent_(recent) {}
 
   // Sends the file that the target names, or a page that says why not. `pathLimit` bounds the
   // decoded path.
@@ -27,7 +28,10 @@ class StaticFiles {
   bool serveFromDisk(cstr path) const;
   bool serveFromPack(std::string_view path) const;
   bool sendPacked(std::string_view path) const;
-  bool sendIfRegular(std::string_view path, zrt::file::ServedFile file, uint16 status,
+  bool openFile(cstr path, zrt::file::ServedFile* file) const {
+    return recent_.open(site_.root.get(), path, file);
+  }
+  bool sendIfRegular(cstr path, zrt::file::ServedFile file, uint16 status,
                      std::string_view type) const;
   template <class Send>
   bool tryIndexFiles(std::string_view directory, Send send) const;
@@ -40,6 +44,7 @@ class StaticFiles {
   const zhttp1head& request_;
   const Site& site_;
   SecretFiles& secrets_;
+  RecentFiles& recent_;
 };
 
 }  // namespace cvn
