@@ -23,7 +23,7 @@ typedef struct ztlsclientconfig {
   /* A ticket to offer. It must be valid now, for the name that is verified, and for one of the
    * protocols. Where names or protocols are left out, they are the ticket's. */
   const ztlsresume* Resume;
-  size_t ResumeLimit; /* how many new tickets wait to be taken, at most */
+  size_t ResumeLimit; /* how many new tickets wait to be taken, at most; 0 asks for none */
   bool ResumeOnly;    /* fail if the server doesn't take the ticket */
 } ztlsclientconfig;
 

@@ -51,6 +51,15 @@ TEST_F(ClientTest, TakesNameAndProtocolFromItsTicketButSendsNoAddress) {
   }
 }
 
+// Without this extension, Go, Java and others send no tickets.
+TEST_F(ClientTest, SaysHowItWouldUseATicketIfItKeepsAny) {
+  for (size_t limit : {0, 1}) {
+    config_.ResumeLimit = limit;
+    SessionPtr client = newClient();
+    EXPECT_EQ(sent(Script(*client), ZTLS_EXTENSION_PSK_KEY_EXCHANGE_MODES).has_value(), limit == 1);
+  }
+}
+
 // At every point of every handshake, every kind of message but those that belong there.
 TEST_F(ClientTest, RefusesEveryMessageOutOfItsPlace) {
   ticket_ = someTicket(sources_.time);

@@ -23,12 +23,12 @@ class IdList {
   size_t count_ = 0;
 };
 
+constexpr uint8 kPskModes[] = {ZTLS_PSK_DHE_KE};
+
 // The binder is left as zeros.
 void writeTicket(ByteWriter& out, const ztlsresumeinfo& ticket, uint32 age) {
-  constexpr uint8 kModes[] = {ZTLS_PSK_DHE_KE};
   constexpr uint8 kZeros[kMaxHashSize] = {};
   const ztlspsk psk{ticket.Ticket, age, {kZeros, ticket.Secret.Size}};
-  writePskModes(out, kModes);
   writeClientPsks(out, {&psk, 1});
 }
 
@@ -53,6 +53,10 @@ void writeExtensions(ByteWriter& out, const ClientOffer& offer, zbytesview cooki
   }
   writeClientKeyShares(out, {&share, 1});
   if (cookie.Size) writeCookie(out, cookie);
+  // Many servers send no ticket to a client that doesn't say how it would use one.
+  if (settings.ticket || (settings.resumeLimit && offer.hasVersion(ZTLS_VERSION_13))) {
+    writePskModes(out, kPskModes);
+  }
   if (offer.ticket) writeTicket(out, *offer.ticket, settings.ticketAge);
 }
 
