@@ -51,6 +51,15 @@ TEST_F(ClientTest, TakesNameAndProtocolFromItsTicketButSendsNoAddress) {
   }
 }
 
+TEST_F(ClientTest, SendsAnAbsoluteNameWithoutItsDot) {
+  config_.ServerName = strView("example.test.");
+  SessionPtr client = newClient();
+  const Script script(*client);
+  zbytesview name;
+  EXPECT_EQ(zrtTlsHostName(sent(script, ZTLS_EXTENSION_SERVER_NAME)->Data, &name), ZTLS_ITEM_VALUE);
+  EXPECT_EQ(asText(name), "example.test");
+}
+
 // Without this extension, Go, Java and others send no tickets.
 TEST_F(ClientTest, SaysHowItWouldUseATicketIfItKeepsAny) {
   for (size_t limit : {0, 1}) {

@@ -69,6 +69,11 @@ bool checkSizes(const ztlsclientconfig& config) {
   return !excess || refuse(ZERR_RANGE, ZTLS_ERROR_EXTENSION, excess);
 }
 
+// A name is sent without the dot that may end it (RFC 6066 section 3). Some servers refuse one.
+zstrview withoutFinalDot(zstrview name) {
+  return {name.Data, name.Size - asText(name).ends_with('.')};
+}
+
 bool copyName(zstrview name, Vector<char>* copy, cstr ifZeroInside) {
   if (asText(name).find('\0') == std::string_view::npos) return copy->append(asText(name));
   return refuse(ZERR_VALUE, ZTLS_ERROR_EXTENSION, ifZeroInside);
@@ -108,7 +113,7 @@ bool readSettings(ztlsclientconfig config, ztime now, ClientSettings* settings) 
   }
 
   if (!checkModes(config) || !checkSizes(config) ||
-      !copyName(config.ServerName, &settings->serverName,
+      !copyName(withoutFinalDot(config.ServerName), &settings->serverName,
                 "TLS client server name contains a null byte") ||
       !copyName(config.VerifyName, &settings->verifyName,
                 "TLS client verification name contains a null byte") ||
