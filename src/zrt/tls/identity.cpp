@@ -45,10 +45,13 @@ struct ExternalIdentity final : ztlsidentity {
   ztlsidentityconfig signer{};
 };
 
-// The cause of a signer's failure is what the signer set, never an older error.
+// The cause of a signer's failure is what the signer set, never an older error. What it sets and
+// then succeeds is dropped.
 bool askSigner(cstr failure, auto ask) {
   FreshError fresh;
-  return ask() || kSign.failWithCause(ZERR_INTERNAL, failure);
+  if (!ask()) return kSign.failWithCause(ZERR_INTERNAL, failure);
+  zrtClearError();
+  return true;
 }
 
 bool measure(const ztlsidentity& identity, const ztlsidentity::Request& request, size_t& size) {

@@ -140,6 +140,7 @@ TEST_F(Identity, AnExternalSignerIsCheckedAndReleasedOnce) {
       nullptr,
       [](ptr context, ztlsversion, ztlssignature, zbytesview, void* output, size_t, size_t* size) {
         *size = output ? static_cast<Signer*>(context)->claimed : 3;
+        if (*size != 0) zrtSetErrorKind(ZERR_IO);  // Left from a first attempt, say.
         return *size != 0;
       },
       [](ptr context) { static_cast<Signer*>(context)->releases++; },
@@ -158,7 +159,9 @@ TEST_F(Identity, AnExternalSignerIsCheckedAndReleasedOnce) {
     return zrtTlsIdentitySign(identity.get(), ZTLS_VERSION_13,
                               ZTLS_SIGNATURE_ECDSA_SECP256R1_SHA256, {}, output, 8, &size);
   };
+  zrtSetErrorKind(ZERR_TIMEOUT);
   EXPECT_TRUE(sign());
+  EXPECT_ERROR(ZERR_TIMEOUT);  // Still the caller's.
   signer.claimed = 9;
   EXPECT_FAILS(sign(), ZERR_STATE, "TLS identity signer returned an invalid signature size");
   signer.claimed = 0;

@@ -2,9 +2,8 @@
 #include "zrt/core/bytes.h"
 #include "zrt/crypto/secret.h"
 #include "zrt/tls/key_scheme.h"
-#include "zrt/tls/registry.h"
+#include "zrt/tls/message/messages.h"
 #include "zrt/tls/verifier.h"
-#include "zrt/tls_message.h"
 #include "zrt/x509/der.h"
 
 namespace zrt::tls {
@@ -44,7 +43,7 @@ using namespace zrt::tls;
 bool zrtTls13CertificateVerifySignature(ztlsrole signer, ztlssignature scheme, zbytesview hash,
                                         zbytesview signature, const zx509pubkey* key) {
   constexpr Call kVerify = verifyCall("verify-tls13-certificate-signature");
-  crypto::SecretBytes<98 + kMaxHashSize> content;
+  crypto::SecretBytes<kMaxSignedContentSize> content;
   size_t size = zrtTls13CertificateVerifyContentSize(signer, hash.Size);
   if (size == 0 || !x509::hasBytes(signature) || !key ||
       !zrtTls13CertificateVerifyContentEncode(signer, hash, content.data(), size)) {

@@ -51,7 +51,7 @@ class List {
   [[nodiscard]] bool check() const {
     Parser in(grammar_.syntax, data_);
     if constexpr (Keyed<Grammar>) {
-      if (in.empty()) return true;
+      if (in.empty()) return true;  // A common case, which needn't clear 8 KiB.
       for (IdSet seen; !in.empty();) {
         size_t at = in.offset();
         Item item = grammar_.read(in);
