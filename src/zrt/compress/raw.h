@@ -63,11 +63,16 @@ class Decompressor {
     }
   }
 
+  // Whether the input so far ends with a whole block, on the boundary of a byte.
+  bool atBlockEnd() const { return zlib_.data_type == kAtBlockEnd; }
+
   static Failed failCorrupt() {
     return kInflateData.fail(ZERR_PROTOCOL, "DEFLATE stream is corrupt or truncated");
   }
 
  private:
+  static constexpr int kAtBlockEnd = 128;  // zlib.h tells of this number beside Z_BLOCK.
+
   Status fill(ByteSpan& input, size_t& size);
   Status report() const;
 

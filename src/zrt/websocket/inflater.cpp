@@ -29,8 +29,8 @@ struct zwsinflater : Transform<zwsinflater, zwsinflaterconfig, Decompressor> {
     while (!input.empty()) {
       auto status = codec_->run(input, [&](ByteSpan piece) { return delivered = outlet_(piece); });
       if (status == Decompressor::kFailed) {
-        return delivered && Operation{kDeflateErrors, "inflate"}.wrap(
-                                ZWS_DEFLATE_ERROR_DATA, "invalid permessage-deflate payload");
+        inStream_ = false;
+        return delivered && failPayload({});
       }
       inStream_ = status != Decompressor::kEnded;
       if (!inStream_) codec_->startAnother();
@@ -38,14 +38,22 @@ struct zwsinflater : Transform<zwsinflater, zwsinflaterconfig, Decompressor> {
     return true;
   }
 
-  // Puts back what the sender took off its last flush.
+  // Puts back what the sender took off its last flush. Without this, a payload that was cut short
+  // would mostly pass as a shorter message.
   bool finish() {
-    bool finished = !inStream_ || transform(compress::kSyncTail);
+    if (!inStream_) return true;
+    if (!transform(compress::kSyncTail)) return false;
     inStream_ = false;
-    return finished;
+    return codec_->atBlockEnd() || failPayload(Decompressor::failCorrupt());
   }
 
  private:
+  // The current error becomes the cause.
+  static Failed failPayload(Failed) {
+    return Operation{kDeflateErrors, "inflate"}.wrap(ZWS_DEFLATE_ERROR_DATA,
+                                                     "invalid permessage-deflate payload");
+  }
+
   bool inStream_ = false;  // This message has had input since its last final block.
 };
 

@@ -91,6 +91,7 @@ TEST(Receiver, InflatesMessagesUpToItsLimit) {
                {packed("f348cdc9c90700") + again, "1:Hello 1:Hello "},
                {packed("00") + packed("000500faff48656c6c6f00"), "1: 1:Hello "},
                {again, "1007"},
+               {packed("f248"), "1007"},
                {packed("f248cd", kRsv1 | kText) + packed("c9c90700", kFin | kRsv1 | kMore), "1002"},
                {packed("00", kFin | kRsv1 | kPing), "1002"},
                {masked(kFin | kRsv1 | kBinary, bomb), "1009"}});

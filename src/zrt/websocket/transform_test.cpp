@@ -66,6 +66,15 @@ TEST(Transform, OnlyAResetEndsAFailure) {
   EXPECT_FAILS(unpack(inflater, hello) != "!", ZERR_STATE, "WebSocket Inflater is busy or failed");
   ASSERT_TRUE(zrtWsInflaterReset(inflater.get(), nullptr));
   EXPECT_EQ(unpack(inflater, hello), "Hello");
+
+  // Nor does a message that failed half-way leave anything to the next one.
+  ASSERT_TRUE(zrtWsInflaterBegin(inflater.get(), true));
+  EXPECT_TRUE(zrtWsInflaterWrite(inflater.get(), bytesView(std::string(1, 0)), nullptr, nullptr));
+  EXPECT_FAILS(zrtWsInflaterWrite(inflater.get(), bytesView("Hello"), nullptr, nullptr),
+               ZERR_PROTOCOL);
+  ASSERT_TRUE(zrtWsInflaterReset(inflater.get(), nullptr));
+  EXPECT_EQ(unpack(inflater, ""), "");
+  EXPECT_EQ(unpack(inflater, hello), "Hello");
   ASSERT_TRUE(zrtWsInflaterBegin(inflater.get(), false));
   EXPECT_FAILS(zrtWsInflaterReset(inflater.get(), nullptr), ZERR_STATE);
 }
