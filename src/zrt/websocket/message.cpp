@@ -52,7 +52,6 @@ bool MessageSteps::beginFrame(const zwsframe& frame, zwsmessageinfo& info) {
 
 bool MessageSteps::admitFrame(const zwsframe& frame) {
   size_t at = state_.Size;
-  if (state_.Closed) return fail(ZERR_STATE, {ZWS_MESSAGE_ERROR_STATE, 0, at}, kNoFurtherFrame);
   if (frame.Flags & ~kFrameFlags) {
     return failProtocol(ZWS_MESSAGE_ERROR_RSV, at, "WebSocket frame contains unknown flags");
   }

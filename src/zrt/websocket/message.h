@@ -8,7 +8,6 @@ namespace zrt::websocket {
 inline constexpr Operation kBeginFrame{kMessageErrors, "frame-begin"};
 inline constexpr Operation kAddPayload{kMessageErrors, "payload"};
 inline constexpr Operation kEndFrame{kMessageErrors, "frame-end"};
-inline constexpr cstr kNoFurtherFrame = "WebSocket message state cannot begin another frame";
 
 // `config` is valid.
 zwsmessagestate initialMessageState(const zwsmessageconfig& config);

@@ -112,7 +112,8 @@ bool zrtWsMessageFrameBegin(zwsmessagestate* state, const zwsframe* frame, zwsme
                             zwsmessageerrorinfo* error) {
   PublicStep step(kBeginFrame, state, error);
   if (!step.load({frame}, result, "invalid WebSocket message frame arguments")) return false;
-  cstr outOfTurn = isInitialized(step.state) ? kNoFurtherFrame : kNotInitialized;
+  cstr outOfTurn = isInitialized(step.state) ? "WebSocket message state cannot begin another frame"
+                                             : kNotInitialized;
   zwsmessageinfo info;
   if (!step.requireTurn(false, outOfTurn) ||
       !step.commit(step.steps.beginFrame(loadUnaligned(frame), info))) {

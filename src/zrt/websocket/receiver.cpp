@@ -25,6 +25,8 @@ bool Receiver::enableInflater(const zwsinflaterconfig& config) {
 }
 
 Receiver::Progress Receiver::step(ByteSpan& input) {
+  // A peer that has sent its Close still answers our pings until it gets ours.
+  if (message_.Closed) input = {};
   if (message_.FrameActive && taken_ == frame_.PayloadSize) return endFrame() ? kMoved : kFailed;
   if (input.empty()) return kHungry;
   if (!message_.FrameActive) return takeHead(input);

@@ -33,7 +33,8 @@ TEST(Receiver, DeliversMessagesAndControlFrames) {
         "9:\xff 1:\xe2\x82\xac "},
        {masked(kFin | kBinary, large.substr(0, 126)), "2:" + large.substr(0, 126) + " "},
        {masked(kFin | kBinary, large), "2:" + large + " "},
-       {closing(4999, "\xc3\xa9"), "8:\x13\x87\xc3\xa9 "}});
+       {closing(4999, "\xc3\xa9"), "8:\x13\x87\xc3\xa9 "},
+       {masked(kFin | kClose, "") + masked(kFin | kPong, "late"), "8: "}});
   expectAtEveryCut(streamConfig(ZWS_ROLE_CLIENT),
                    {{frame(kFin | kText, "a"), "1:a "}, {masked(kFin | kText, "a"), "1002"}});
 }
@@ -65,7 +66,6 @@ TEST(Receiver, AnswersEachBadFrameWithItsCloseCode) {
                             {closing(5000), "1002"},
                             {closing(1000, "\xff"), "1007"},
                             {closing(1000, "\xc3"), "1007"},
-                            {masked(kFin | kClose, "") + masked(kFin | kPing, ""), "8: 1002"},
                             {"\x82\xfe" + bigEndian(125, 2), "1002"},
                             {claiming(65535), "1002"},
                             {claiming(INT64_MAX), "1009"},

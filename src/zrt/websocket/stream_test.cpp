@@ -197,6 +197,16 @@ TEST_F(Stream, ClosingWaitsForAPeerThatIsSlow) {
   EXPECT_TRUE(reader.received == reader.sent);
 }
 
+// A client that has sent its Close must still answer a ping, and some do.
+TEST_F(Stream, APongBehindThePeersCloseCostsItNothingThatIsQueued) {
+  attach();
+  std::string sent = fill() + frame(kFin | kClose, kBye);
+  peer.send(masked(kFin | kClose, kBye));
+  peer.send(masked(kFin | kPong, ""));
+  EXPECT_TRUE(peer.receive() == sent);
+  EXPECT_TRUE(heard("close").ends_with("close:clean:remote:1000:1000bye"));
+}
+
 TEST_F(Stream, ClosingGivesUpOnAPeerThatIsSilent) {
   settings.CloseTimeout = 10'000;
   attach();
