@@ -32,6 +32,13 @@ bool isOurVersion(const zstrview* value) {
          zrtHttpTokenListHas(*value, strView("13"));
 }
 
+// Java's own client, for one, says of every GET that its body is empty.
+bool hasBody(const UpgradeHead& head) {
+  const zstrview* length = head.only("Content-Length");
+  bool empty = length && asText(*length) == "0" && !head.count("Transfer-Encoding");
+  return head.hasBodyFraming() && !empty;
+}
+
 bool checkHead(const UpgradeHead& head) {
   const zstrview *host = head.only("Host"), *key = head.only(kKeyField);
   return kCheck.require(head.MethodCode == ZHTTP_METHOD_GET, ZWS_HANDSHAKE_ERROR_METHOD,
@@ -50,7 +57,7 @@ bool checkHead(const UpgradeHead& head) {
                         "WebSocket version is missing, repeated or unsupported") &&
          kCheck.require(key, ZWS_HANDSHAKE_ERROR_KEY, "WebSocket key is missing or repeated") &&
          kCheck.require(zrtWsKeyValid(*key), ZWS_HANDSHAKE_ERROR_KEY, "WebSocket key is invalid") &&
-         kCheck.require(!head.hasBodyFraming(), ZWS_HANDSHAKE_ERROR_BODY,
+         kCheck.require(!hasBody(head), ZWS_HANDSHAKE_ERROR_BODY,
                         "WebSocket Upgrade request contains HTTP body framing");
 }
 

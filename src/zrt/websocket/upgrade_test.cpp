@@ -67,7 +67,9 @@ TEST(Upgrade, AServerChecksTheRequest) {
        {with(kRequest, "13", "13, 8"), "WebSocket version is missing, repeated or unsupported"},
        {kRequest + "Sec-WebSocket-Key: " + kKey + "\r\n", "WebSocket key is missing or repeated"},
        {with(kRequest, "Q==", "B=="), "WebSocket key is invalid"},
-       {kRequest + "Content-Length: 0\r\n",
+       {kRequest + "Content-Length: 0\r\n", "|"},
+       {kRequest + "Content-Length: 1\r\n", "WebSocket Upgrade request contains HTTP body framing"},
+       {kRequest + "Transfer-Encoding: chunked\r\n",
         "WebSocket Upgrade request contains HTTP body framing"}});
 }
 
