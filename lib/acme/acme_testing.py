@@ -160,6 +160,7 @@ class Alibaba:
 
     def __init__(self, stack, identity, zones, dns=None, port=0):
         self.zones, self.dns, self.records, self.calls, self.refusals = zones, dns, {}, [], []
+        self.nonces = {None}
         self.lock = threading.Lock()
         self.endpoint = f"localhost:{serve(stack, self.answer, identity, port)}"
 
@@ -184,6 +185,9 @@ class Alibaba:
         with self.lock:
             if not self.is_signed(request, query, body):
                 return 400, {"Code": "SignatureDoesNotMatch"}, {}
+            if (nonce := request.headers["x-acs-signature-nonce"]) in self.nonces:
+                return 400, {"Code": "SignatureNonceUsed"}, {}
+            self.nonces.add(nonce)
             self.calls.append((request.headers["x-acs-action"], query.get("DomainName")))
             if self.refusals:
                 status, code = self.refusals.pop()

@@ -162,7 +162,8 @@ class AlibabaDns(WireTest):
         self.assertRaises(Failure, self.probe, "lay", "_c.www.b.test", "v")
         self.assertEqual([zone for _, zone in self.service.calls], ["www.b.test", "b.test"])
         # A service in trouble is no reason to write into the parent zone.
-        for trouble in (503, "ServiceUnavailable"), (400, "Throttling.User"):
+        for trouble in [(503, "ServiceUnavailable"), (400, "Throttling.User"),
+                        (400, "SignatureNonceUsed")]:
             self.service.refusals = [trouble]
             self.assertRaises(Failure, self.probe, "lay", "_c.child.a.test", "v")
 

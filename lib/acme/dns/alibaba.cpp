@@ -3,6 +3,7 @@
 #include "acme/dns/service.h"
 #include "acme/dns/signing.h"
 #include "zrt/core/concat.h"
+#include "zrt/random.h"
 
 namespace zrt::acme {
 namespace {
@@ -12,13 +13,19 @@ constexpr std::string_view kScheme = "ACS3-HMAC-SHA256";
 constexpr std::string_view kVersion = "2015-01-09";
 constexpr std::string_view kContentType = "application/json";
 constexpr std::string_view kSignedHeaders =
-    "content-type;host;x-acs-action;x-acs-content-sha256;x-acs-date;x-acs-version";
+    "content-type;host;x-acs-action;x-acs-content-sha256;x-acs-date;x-acs-signature-nonce;"
+    "x-acs-version";
+constexpr size_t kNonceSize = 32;
 
 // The signature wants them sorted by name.
 using Parameters = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 
-bool isThrottled(const Response& response) {
-  return JsonDocument(response.body.view())["Code"].text().starts_with("Throttling");
+// Some refusals say nothing about what was asked. A used nonce is one of them: the request is being
+// repeated after a time-out, and its first answer is lost.
+bool saysNothing(const Response& response) {
+  JsonDocument answer(response.body.view());
+  std::string_view code = answer["Code"].text();
+  return response.status >= 500 || code.starts_with("Throttling") || code == "SignatureNonceUsed";
 }
 
 class Alibaba : public DnsService {
@@ -31,7 +38,7 @@ class Alibaba : public DnsService {
           response.status, response.body.c_str());
     if (response.successful()) return Lookup::kFound;
     // A service in trouble has not said "no", and the parent zone would be the wrong place.
-    return response.status >= 500 || isThrottled(response) ? Lookup::kFailed : Lookup::kAbsent;
+    return saysNothing(response) ? Lookup::kFailed : Lookup::kAbsent;
   }
 
   bool lay(const DnsRecord& record, StringBuilder& recordId) override {
@@ -65,8 +72,8 @@ class Alibaba : public DnsService {
     Response response;
     if (!call("DeleteDomainRecord", {{"RecordId", recordId}}, response)) return false;
     if (response.successful() || response.status == 404) return true;
-    // 400 is the answer for a record that is gone, but also for a caller who is too fast.
-    return response.status == 400 && !isThrottled(response);
+    // 400 is also the answer for a record that is gone.
+    return response.status == 400 && !saysNothing(response);
   }
 
   bool eraseByValue(const DnsRecord& record) {
@@ -103,16 +110,19 @@ class Alibaba : public DnsService {
     }
     if (path.failed()) return false;
     ShortText date = formatTime(zrtNow(), "%FT%TZ"), payloadHash = sha256Hex("");
+    Owned<char> nonce(zrtSecureString(kNonceSize));
+    if (!nonce) return false;
     zhttpfield headers[] = {
         header("content-type", kContentType), header("host", endpoint()),
         header("x-acs-action", action),       header("x-acs-content-sha256", payloadHash),
-        header("x-acs-date", date),           header("x-acs-version", kVersion)};
+        header("x-acs-date", date),           header("x-acs-signature-nonce", nonce.get()),
+        header("x-acs-version", kVersion)};
     Owned<char> authorization =
         authorize({"POST", "/", path.view().substr(2), headers, kSignedHeaders, payloadHash});
     if (!authorization) return false;
     // The transport writes the content type and the host itself.
-    zhttpfield fields[] = {header("Authorization", authorization.get()), headers[2], headers[3],
-                           headers[4], headers[5]};
+    headers[1] = header("Authorization", authorization.get());
+    std::span fields = std::span(headers).subspan(1);
     return send({"POST", path.view(), fields, kContentType}, response);
   }
 };
