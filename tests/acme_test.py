@@ -187,6 +187,17 @@ class Acme(ReloadTest):
         with ThreadPoolExecutor(7) as pool:
             list(pool.map(kill_at, range(1, 8)))
 
+    def test_a_stop_during_an_issuance_leaves_no_record(self):
+        dns, self.alibaba.dns = self.alibaba.dns, None  # The record never shows.
+        try:
+            self.start_site({"main": ["site.test", "*.site.test"]})
+            eventually(lambda: self.alibaba.records)
+            output = self.server.stop()
+            self.assertEqual(self.alibaba.records, {})
+        finally:
+            self.alibaba.dns = dns
+        self.assertIn("[cvn] acme: daemon stopped\n", output)
+
     def test_the_servers_run_without_a_daemon_that_cannot_start(self):
         self.start_site({"main": ["site.test"]}, dns_key_file="kid")
         self.assertIn("[cvn] acme dns_key_file expect json object\n", self.server.output)

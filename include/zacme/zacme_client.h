@@ -8,6 +8,7 @@
 
 #include "zacme/zacme_dns.h"
 #include "zacme/zacme_http.h"
+#include "zrt/cancel.h"
 
 #define ZACME_DIRECTORY_LE "https://acme-v02.api.letsencrypt.org/directory"
 #define ZACME_DIRECTORY_LE_STAGING "https://acme-staging-v02.api.letsencrypt.org/directory"
@@ -75,6 +76,7 @@ typedef struct zacmeclientconfig {
   uint32 uPropagateTimeoutMs; /* for each record, after which the CA is asked anyway: 120 s */
   uint64 uIssueTimeoutUs;     /* for all the waiting of one issuance: no limit */
   cstr sCertKeyPem;           /* P-256 or RSA; else each certificate gets a new P-256 key */
+  zcancel* pCancel;           /* ends an issuance early, which still removes its TXT records */
 } zacmeclientconfig;
 
 ZRT_API void zrtAcmeAccountConfigInit(zacmeaccountconfig* pConfig);
@@ -107,6 +109,7 @@ typedef struct zacmeclient {
   uint64 uIssueTimeoutUs;
   uint64 IssueDeadline; /* of the running issuance, on zrtClock */
   bool bIssueDeadline;
+  zcancel* pCancel; /* once requested, nothing more is asked of the CA */
 } zacmeclient;
 
 /* A certificate and its key, which is unencrypted PKCS#8. After a failure both are NULL. */

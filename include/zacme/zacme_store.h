@@ -34,6 +34,7 @@ typedef struct zacmeobtainconfig {
   cstr sCertKeyPem;
   cstr sStoreRoot;    /* required */
   int32 iRenewalDays; /* renew with fewer days left than this; 0 means 30 */
+  zcancel* pCancel;
 } zacmeobtainconfig;
 
 ZRT_API void zrtAcmeObtainConfigInit(zacmeobtainconfig* pConfig);

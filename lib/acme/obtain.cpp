@@ -32,7 +32,8 @@ Client createClient(const zacmeobtainconfig& config, const zacmeaccountconfig& a
                              .iPropagateResolverCount = config.iPropagateResolverCount,
                              .uPropagateTimeoutMs = config.uPropagateTimeoutMs,
                              .uIssueTimeoutUs = config.uIssueTimeoutUs,
-                             .sCertKeyPem = config.sCertKeyPem};
+                             .sCertKeyPem = config.sCertKeyPem,
+                             .pCancel = config.pCancel};
   return Client(zrtAcmeClientCreate(&settings));
 }
 

@@ -20,6 +20,9 @@ bool fetchNonce(zacmeclient& client) {
 
 bool postOnce(zacmeclient& client, std::string_view url, std::string_view payload,
               Response& response) {
+  if (zrtCancelRequested(client.pCancel)) {
+    return flow::kProtocol.fail(ZERR_CANCELLED, "acme flow cancelled");
+  }
   if (!*client.sNonce && !fetchNonce(client)) return false;
   StringBuilder jws;
   if (!appendJws(jws, client.AccountKey, {client.sNonce, url, client.sKid}, payload)) return false;

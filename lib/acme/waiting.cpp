@@ -51,8 +51,9 @@ void pause(const zacmeclient& client, uint32 milliseconds) {
 void awaitPropagation(const zacmeclient& client, cstr name, std::string_view value) {
   zdeadline deadline = deadlineIn(client, client.uPropagateTimeoutMs);
   size_t count = std::min<size_t>(client.iPropagateResolverCount, ZACME_FLOW_RESOLVER_MAX);
-  while (!zrtDeadlineExpired(deadline)) {
-    for (size_t i = 0; i < count && !zrtDeadlineExpired(deadline); i++) {
+  auto isOver = [&] { return zrtDeadlineExpired(deadline) || zrtCancelRequested(client.pCancel); };
+  while (!isOver()) {
+    for (size_t i = 0; i < count && !isOver(); i++) {
       if (resolverSees(client.Http.pEngine, client.sPropagateResolvers[i], name, value)) return;
     }
     zrtSleepUntil(std::min(zrtDeadlineAfter(kPropagationPauseUs), deadline));

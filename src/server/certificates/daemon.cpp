@@ -3,6 +3,7 @@
 #include "server/certificates/groups.h"
 #include "server/certificates/renewal.h"
 #include "server/certificates/stand_in.h"
+#include "zrt/async/cancel.h"
 #include "zrt/core/lock.h"
 #include "zrt/core/thread.h"
 #include "zrt/time.h"
@@ -55,7 +56,9 @@ class Daemon {
 
   bool start(Problem& problem) {
     if (!plan_.load(problem)) return false;
-    if (!(engine_ = fetch::startEngine())) return problem.set("acme engine create/start failed");
+    stop_.reset(zrtCancelCreate());
+    engine_ = fetch::startEngine();
+    if (!stop_ || !engine_) return problem.set("acme engine create/start failed");
     describeGroups();
     Lock untilDescribed(gAlarm.mutex);
     thread_.reset(
@@ -66,13 +69,16 @@ class Daemon {
     return true;
   }
 
-  bool endsInTime() { return zrtThreadWaitFor(thread_.get(), kStopPatienceUs) == ZWAIT_OK; }
+  bool endsInTime() {
+    zrtCancelRequest(stop_.get());
+    return zrtThreadWaitFor(thread_.get(), kStopPatienceUs) == ZWAIT_OK;
+  }
 
  private:
   int32 run() {
     for (uint64 pause = kFirstCheckUs; gAlarm.sleepUntil(zrtDeadlineAfter(pause));) {
       for (size_t i = 0; i < acme_.certificates.size() && !gAlarm.stopping; i++) {
-        checkGroup(plan_, i, engine_, gAlarm.stopping);
+        checkGroup(plan_, i, engine_, stop_.get());
       }
       pause = timeUntilNextCheck(acme_);
     }
@@ -113,6 +119,7 @@ class Daemon {
 
   RenewalPlan plan_;
   const AcmeSettings& acme_;
+  async::CancelPtr stop_;  // For a check that is under way.
   znetengine* engine_ = nullptr;
   ThreadPtr thread_;
 };

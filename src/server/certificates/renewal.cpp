@@ -45,14 +45,15 @@ Files filesOf(const Grant& grant) {
 
 class Check {
  public:
-  Check(const RenewalPlan& plan, size_t index, znetengine* engine)
+  Check(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop)
       : plan_(plan),
         group_(plan.settings.certificates[index]),
         outDir_(plan.outDirs[index].get()),
-        engine_(engine) {}
+        engine_(engine),
+        stop_(stop) {}
   ~Check() { zrtAcmeDnsAliProviderUnit(&dns_); }
 
-  void run(const std::atomic<bool>& stopping) {
+  void run() {
     if (serversOf(plan_.settings, group_).empty()) {
       return say("out_dir not referenced by any tls host, skip");
     }
@@ -61,9 +62,9 @@ class Check {
     if (!zrtAcmeDnsAli(&key, engine_, &dns_)) return say("alidns provider init failed");
 
     for (const Authority& authority : plan_.authorities) {
-      if (stopping) return;
       Grant grant;
       if (obtain(authority, grant)) return deliver(authority, grant);
+      if (zrtCancelRequested(stop_)) return;
       say("ca '%s' failed: %s%s", authority.name.get(),
           zrtGetError() ? zrtErrorMessage(zrtGetError()) : "unknown",
           &authority + 1 == plan_.authorities.end() ? "" : ", falling back to next ca");
@@ -104,7 +105,8 @@ class Check {
                              .pBorrowedEngine = engine_,
                              .uIssueTimeoutUs = kIssueBudgetUs,
                              .sStoreRoot = plan_.storeRoot.get(),
-                             .iRenewalDays = int32(plan_.settings.renewBeforeDays)};
+                             .iRenewalDays = int32(plan_.settings.renewBeforeDays),
+                             .pCancel = stop_};
     return zrtAcmeObtain(&config, domains.data(), domains.size(), &dns_, &grant, &grant.renewed);
   }
 
@@ -145,14 +147,14 @@ class Check {
   const Group& group_;
   cstr outDir_;
   znetengine* engine_;
+  zcancel* stop_;
   zacmednsprovider dns_{};
 };
 
 }  // namespace
 
-void checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine,
-                const std::atomic<bool>& stopping) {
-  Check(plan, index, engine).run(stopping);
+void checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop) {
+  Check(plan, index, engine, stop).run();
 }
 
 }  // namespace cvn

@@ -5,14 +5,11 @@
 // whatever an earlier check, or an earlier process, has left half done is finished now.
 #pragma once
 
-#include <atomic>
-
 #include "server/certificates/renewal_plan.h"
 
 namespace cvn {
 
-// Blocks, for minutes if need be. `stopping` is looked at before each CA is tried.
-void checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine,
-                const std::atomic<bool>& stopping);
+// Blocks, for minutes if need be. A request to stop leaves time to remove the TXT records.
+void checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop);
 
 }  // namespace cvn
