@@ -29,13 +29,14 @@ void appendBase64Url(text::StringBuilder& output, zbytesview data) {
 bool decodeBase64Url(std::string_view text, Bytes& data) {
   data.clear();
   if (text.empty()) return true;
-  if (text.size() % 4 == 1) return refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid length");
+  if (text.size() % 4 == 1)
+    return kErrors.refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid length");
   if (!data.append(asSpan(bytesView(text)))) return false;
   data.back() = canonicalEnd(text);
   size_t size;
   if (!zrtBase64Decode(reinterpret_cast<cstr>(data.data()), data.size(), data.data(), data.size(),
                        &size, &kConfig)) {
-    return refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid character");
+    return kErrors.refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid character");
   }
   data.truncate(size);
   return true;

@@ -26,13 +26,14 @@ bool checkTimes(Json claims, const zjwtcheck& check) {
   __int128 now = check.NowOverride > 0 ? check.NowOverride : zrtNow() / ZRT_TIME_SECOND;
   if (Json claim = claims["exp"]) {
     auto end = claim.integer();
-    if (!end) return refuse(ZJWT_ERROR_EXPIRED, "exp must be an integer NumericDate");
-    if (*end <= now - check.ClockLeeway) return refuse(ZJWT_ERROR_EXPIRED, "token expired");
+    if (!end) return kErrors.refuse(ZJWT_ERROR_EXPIRED, "exp must be an integer NumericDate");
+    if (*end <= now - check.ClockLeeway) return kErrors.refuse(ZJWT_ERROR_EXPIRED, "token expired");
   }
   if (Json claim = claims["nbf"]) {
     auto start = claim.integer();
-    if (!start) return refuse(ZJWT_ERROR_NOT_YET, "nbf must be an integer NumericDate");
-    if (now + check.ClockLeeway < *start) return refuse(ZJWT_ERROR_NOT_YET, "token not yet valid");
+    if (!start) return kErrors.refuse(ZJWT_ERROR_NOT_YET, "nbf must be an integer NumericDate");
+    if (now + check.ClockLeeway < *start)
+      return kErrors.refuse(ZJWT_ERROR_NOT_YET, "token not yet valid");
   }
   return true;
 }
@@ -42,27 +43,24 @@ bool checkTimes(Json claims, const zjwtcheck& check) {
 
 using namespace zrt::jwt;
 
-int zjwtLastError() {
-  const zerror* error = zrtGetError();
-  return error && std::string_view(zrtErrorDomain(error)) == kErrors.name ? zrtErrorCode(error) : 0;
-}
+int zjwtLastError() { return kErrors.currentCode(); }
 
 void zjwtCheckInit(zjwtcheck* check) {
   if (check) *check = {};
 }
 
 bool zjwtClaimsValid(const zvalue* claims, const zjwtcheck* given) {
-  if (!claims) return refuse(ZJWT_ERROR_ARGUMENT, "claims is null");
+  if (!claims) return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "claims is null");
   if (!zrtValueIs(claims, ZVALUE_OBJECT)) {
-    return refuse(ZJWT_ERROR_MALFORMED, "claims must be a JSON object");
+    return kErrors.refuse(ZJWT_ERROR_MALFORMED, "claims must be a JSON object");
   }
   zjwtcheck check = given ? *given : zjwtcheck{};
   if (!checkTimes(Json(claims), check)) return false;
   if (check.Issuer && !isText(Json(claims)["iss"], check.Issuer)) {
-    return refuse(ZJWT_ERROR_ISSUER, "issuer mismatch");
+    return kErrors.refuse(ZJWT_ERROR_ISSUER, "issuer mismatch");
   }
   if (check.Audience && !namesAudience(Json(claims)["aud"], check.Audience)) {
-    return refuse(ZJWT_ERROR_AUDIENCE, "audience mismatch");
+    return kErrors.refuse(ZJWT_ERROR_AUDIENCE, "audience mismatch");
   }
   return true;
 }

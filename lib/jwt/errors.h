@@ -1,24 +1,10 @@
-// The library's errors all have one kind, and differ by their code.
 #pragma once
 
+#include "fetch/state_errors.h"
 #include "zjwt.h"
-#include "zrt/core/error.h"
 
 namespace zrt::jwt {
 
-inline constexpr ErrorDomain kErrors{"zrt.jwt"};
-
-inline Failed refuse(int code, cstr message, const zerror* cause = nullptr) {
-  return fail({.Kind = ZERR_STATE,
-               .Code = code,
-               .Domain = kErrors.name,
-               .Message = message,
-               .Cause = cause});
-}
-
-// After a call that has failed with an error of its own.
-inline Failed refuseWithCause(int code, cstr message) {
-  return refuse(code, message, zrtGetError());
-}
+inline constexpr fetch::StateErrors kErrors{"zrt.jwt"};
 
 }  // namespace zrt::jwt

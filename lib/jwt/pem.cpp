@@ -11,7 +11,8 @@ bool KeyDer::find(std::string_view pem, std::initializer_list<cstr> labels, cstr
     IsolateError attempt;
     return zrtPemFind(pem.data(), pem.size(), label, &block_);
   };
-  return std::any_of(labels.begin(), labels.end(), isThere) || refuse(ZJWT_ERROR_PARSE, missing);
+  return std::any_of(labels.begin(), labels.end(), isThere) ||
+         kErrors.refuse(ZJWT_ERROR_PARSE, missing);
 }
 
 bool KeyDer::decode() {
@@ -21,7 +22,7 @@ bool KeyDer::decode() {
 
 bool KeyDer::read(std::string_view pem, std::initializer_list<cstr> labels, cstr missing) {
   return find(pem, labels, missing) &&
-         (decode() || refuseWithCause(ZJWT_ERROR_PARSE, "PEM decode failed"));
+         (decode() || kErrors.refuseWithCause(ZJWT_ERROR_PARSE, "PEM decode failed"));
 }
 
 }  // namespace zrt::jwt

@@ -32,12 +32,13 @@ bool PublicKey::readPem(std::string_view pem, Family wanted) {
   family = wanted;
   zx509pubkey key;
   if (family == Family::kEc) {
-    return parseEcKey(der.view(), key) ? point.append(asSpan(key.Key))
-                                       : refuse(ZJWT_ERROR_PARSE, "EC public key DER parse failed");
+    return parseEcKey(der.view(), key)
+               ? point.append(asSpan(key.Key))
+               : kErrors.refuse(ZJWT_ERROR_PARSE, "EC public key DER parse failed");
   }
   return parseRsaKey(der.view(), key)
              ? modulus.append(asSpan(key.Modulus)) && exponent.append(asSpan(key.Exponent))
-             : refuse(ZJWT_ERROR_PARSE, "RSA public key DER parse failed");
+             : kErrors.refuse(ZJWT_ERROR_PARSE, "RSA public key DER parse failed");
 }
 
 bool PublicKey::hasSigned(const Token& token) const {

@@ -72,10 +72,7 @@ Dialect dialectOf(const zoauth2config& config) {
 using namespace zrt;
 using namespace zrt::oauth2;
 
-int zoauth2LastError() {
-  const zerror* error = zrtGetError();
-  return error && std::string_view(zrtErrorDomain(error)) == kErrors.name ? zrtErrorCode(error) : 0;
-}
+int zoauth2LastError() { return kErrors.currentCode(); }
 
 void zoauth2ConfigInit(zoauth2config* config) {
   if (config) *config = {.UsePkce = true};
@@ -122,7 +119,7 @@ void zoauth2UseMicrosoft(zoauth2client* client, cstr id, cstr secret, cstr redir
   if (!tenant) tenant = "common";
   if (std::string_view(tenant).size() > kMaxTenant) {
     usePreset(client, {.UsePkce = true}, id, secret, redirect);
-    refuse(ZOAUTH2_ERROR_ARGUMENT, "tenant too long (max 256)");
+    kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "tenant too long (max 256)");
     return;
   }
   Owned<char> authorize = microsoftUrl(tenant, "/oauth2/v2.0/authorize");

@@ -31,10 +31,11 @@ constexpr struct {
 
 bool check(Outcome outcome) {
   if (outcome == Outcome::kBadUrl) {
-    return refuse(ZOAUTH2_ERROR_ARGUMENT, "http transport url is not http(s) absolute");
+    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "http transport url is not http(s) absolute");
   }
   for (const auto& failure : kFailures) {
-    if (failure.outcome == outcome) return refuseWithCause(ZOAUTH2_ERROR_NETWORK, failure.message);
+    if (failure.outcome == outcome)
+      return kErrors.refuseWithCause(ZOAUTH2_ERROR_NETWORK, failure.message);
   }
   return outcome == Outcome::kOk;
 }
@@ -49,7 +50,7 @@ bool zoauth2HttpZrtInit(zoauth2httpzrt* http, znetengine* borrowed, cstr caPem, 
   if (!http) return false;
   return fetch::open(fetch::asTransport(*http), borrowed, caPem,
                      timeoutUs ? timeoutUs : kDefaultTimeoutUs) ||
-         refuseWithCause(ZOAUTH2_ERROR_NETWORK, "http transport init failed");
+         kErrors.refuseWithCause(ZOAUTH2_ERROR_NETWORK, "http transport init failed");
 }
 
 zoauth2httpzrt* zoauth2HttpZrtCreate(znetengine* borrowed, cstr caPem, uint64 timeoutUs) {
@@ -69,7 +70,7 @@ void zoauth2HttpZrtDestroy(zoauth2httpzrt* http) {
 bool zoauth2HttpZrt(cstr method, cstr url, cstr form, cstr authorization, str* body, int* status,
                     ptr context) {
   if (!context || !method || !url || !body || !status) {
-    return refuse(ZOAUTH2_ERROR_ARGUMENT, "http transport: null argument");
+    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "http transport: null argument");
   }
   *body = nullptr;
   zhttpfield credentials{strView("Authorization"), strView(authorization ? authorization : "")};
