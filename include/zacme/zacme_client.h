@@ -76,7 +76,8 @@ typedef struct zacmeclientconfig {
   uint32 uPropagateTimeoutMs; /* for each record, after which the CA is asked anyway: 120 s */
   uint64 uIssueTimeoutUs;     /* for all the waiting of one issuance: no limit */
   cstr sCertKeyPem;           /* P-256 or RSA; else each certificate gets a new P-256 key */
-  zcancel* pCancel;           /* ends an issuance early, which still removes its TXT records */
+  /* Ends an issuance early, which still removes its TXT records. It must outlive the client. */
+  zcancel* pCancel;
 } zacmeclientconfig;
 
 ZRT_API void zrtAcmeAccountConfigInit(zacmeaccountconfig* pConfig);

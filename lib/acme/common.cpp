@@ -3,7 +3,6 @@
 #include <cstdio>
 #include <cstring>
 
-#include "zrt/codec.h"
 #include "zrt/core/ascii.h"
 #include "zrt/environment.h"
 
@@ -40,15 +39,6 @@ void appendPercentEncoded(StringBuilder& out, std::string_view text) {
   for (char c : text) {
     bool unreserved = ascii::isAlnum(c) || c == '-' || c == '.' || c == '_' || c == '~';
     unreserved ? out.append(c) : out.appendFormat("%%%02X", static_cast<uint8>(c));
-  }
-}
-
-void appendBase64Url(StringBuilder& out, zbytesview data) {
-  constexpr zbase64config kConfig{nullptr, ZBASE64_URL | ZBASE64_NO_PADDING};
-  size_t size = (data.Size * 4 + 2) / 3;
-  char* room = out.room(size);
-  if (room && zrtBase64Encode(data.Data, data.Size, room, size + 1, &size, &kConfig)) {
-    out.setEnd(room + size);
   }
 }
 

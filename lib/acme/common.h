@@ -1,12 +1,14 @@
 // What all of the ACME library uses: its way to fail, its trace, and a few kinds of text.
 #pragma once
 
+#include "fetch/base64url.h"
 #include "fetch/exchange.h"
 #include "fetch/json.h"
 #include "zrt/core/error.h"
 
 namespace zrt::acme {
 
+using fetch::appendBase64Url;
 using fetch::appendJsonString;
 using fetch::Json;
 using fetch::JsonDocument;
@@ -44,8 +46,6 @@ inline void append(StringBuilder& out, std::initializer_list<std::string_view> p
 
 // Escapes all but the unreserved characters of a URL.
 void appendPercentEncoded(StringBuilder& out, std::string_view text);
-// Without padding.
-void appendBase64Url(StringBuilder& out, zbytesview data);
 
 // A text on the heap that is wiped before it is freed.
 void freeSecret(char* text);

@@ -1,12 +1,10 @@
 #include "jwt/base64url.h"
 
 #include "jwt/errors.h"
-#include "zrt/codec.h"
 
 namespace zrt::jwt {
 namespace {
 
-constexpr zbase64config kConfig{nullptr, ZBASE64_URL | ZBASE64_NO_PADDING};
 constexpr std::string_view kAlphabet =
     "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789-_";
 
@@ -18,14 +16,6 @@ char canonicalEnd(std::string_view text) {
 
 }  // namespace
 
-void appendBase64Url(text::StringBuilder& output, zbytesview data) {
-  size_t size = (data.Size * 4 + 2) / 3;
-  char* room = output.room(size);
-  if (room && zrtBase64Encode(data.Data, data.Size, room, size + 1, &size, &kConfig)) {
-    output.setEnd(room + size);
-  }
-}
-
 bool decodeBase64Url(std::string_view text, Bytes& data) {
   data.clear();
   if (text.empty()) return true;
@@ -35,7 +25,7 @@ bool decodeBase64Url(std::string_view text, Bytes& data) {
   data.back() = canonicalEnd(text);
   size_t size;
   if (!zrtBase64Decode(reinterpret_cast<cstr>(data.data()), data.size(), data.data(), data.size(),
-                       &size, &kConfig)) {
+                       &size, &fetch::kBase64Url)) {
     return kErrors.refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid character");
   }
   data.truncate(size);

@@ -1,15 +1,13 @@
-// Base64 for URLs without padding, in which tokens and key sets hold all their bytes.
+// Reading the Base64 for URLs in which tokens and key sets hold all their bytes.
 #pragma once
 
+#include "fetch/base64url.h"
 #include "zrt/core/vector.h"
-#include "zrt/text/text.h"
 
 namespace zrt::jwt {
 
 using Bytes = Vector<uint8>;
-
-// A failure is remembered by `output`.
-void appendBase64Url(text::StringBuilder& output, zbytesview data);
+using fetch::appendBase64Url;
 
 // The last character may have bits that belong to no byte. Decoding ignores them.
 [[nodiscard]] bool decodeBase64Url(std::string_view text, Bytes& data);

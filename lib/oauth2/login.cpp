@@ -3,10 +3,10 @@
 // that whoever redeems the code began the login, and the nonce that the ID token was made for it.
 #include <cstring>
 
+#include "fetch/base64url.h"
 #include "oauth2/client.h"
 #include "oauth2/errors.h"
 #include "oauth2/token.h"
-#include "zrt/codec.h"
 #include "zrt/core/concat.h"
 #include "zrt/crypto/secret.h"
 #include "zrt/crypto_hash.h"
@@ -21,9 +21,8 @@ constexpr size_t kStateBytes = 24, kStateLength = 32;
 constexpr size_t kVerifierBytes = 32, kMinPkceCapacity = 64;
 
 bool encode(ByteSpan data, char* output, size_t capacity) {
-  constexpr zbase64config kBase64Url{nullptr, ZBASE64_URL | ZBASE64_NO_PADDING};
   size_t size;
-  return zrtBase64Encode(data.data(), data.size(), output, capacity, &size, &kBase64Url);
+  return zrtBase64Encode(data.data(), data.size(), output, capacity, &size, &fetch::kBase64Url);
 }
 
 template <size_t kBytes>
