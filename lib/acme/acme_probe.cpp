@@ -3,6 +3,7 @@
 #include <iostream>
 #include <map>
 #include <sstream>
+#include <thread>
 #include <vector>
 
 #include "zacme.h"
@@ -13,6 +14,8 @@ using Words = std::vector<std::string>;
 
 std::map<std::string, std::string> gSettings;
 zacmeclient* gClient;
+zcancel* gCancel = zrtCancelCreate();
+std::jthread gCanceller;
 zacmednsprovider gAlibaba;
 std::string gResult;
 
@@ -24,7 +27,14 @@ bool ask(cstr verb, zstrview name, zstrview value) {
   std::cout << verb << '\t' << std::string_view(name.Data, name.Size) << '\t'
             << std::string_view(value.Data, value.Size) << std::endl;
   std::string reply;
-  return std::getline(std::cin, reply) && reply == "yes";
+  std::getline(std::cin, reply);
+  if (reply == "cancel") {
+    gCanceller = std::jthread([] {
+      zrtSleep(200);
+      zrtCancelRequest(gCancel);
+    });
+  }
+  return reply == "yes" || reply == "cancel";
 }
 
 const zacmednsprovider kAsking{
@@ -43,8 +53,8 @@ bool order(const std::string& verb, const Words& names) {
   zacmeissuegrant grant{};
   bool done, renewed = true;
   if (verb == "create") {
-    zacmeclientconfig config{&account, setting("roots"), nullptr,       0, &resolver, 1,
-                             0,        number("budget"), setting("key")};
+    zacmeclientconfig config{&account, setting("roots"), nullptr,        0,      &resolver, 1,
+                             0,        number("budget"), setting("key"), gCancel};
     zrtAcmeClientDestroy(gClient);
     return (gClient = zrtAcmeClientCreate(&config)) && (gResult = gClient->sKid, true);
   } else if (verb == "obtain") {

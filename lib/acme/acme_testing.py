@@ -226,7 +226,7 @@ class Failure(Exception):
 
 class Probe:
     """`probe("obtain", "a.test")` gives the words of the answer. `add` and `remove` are its DNS
-    provider, and may return False to refuse."""
+    provider, and may return False to refuse, or "cancel" to have the issuance cancelled soon."""
 
     def __init__(self, stack, build, add=None, remove=None, **environment):
         self.provider = {"add": add, "remove": remove}
@@ -250,7 +250,8 @@ class Probe:
                 raise Failure(*words)
             if verb == "ok":
                 return words
-            self.say("no" if self.provider[verb](*words) is False else "yes")
+            reply = self.provider[verb](*words)
+            self.say("no" if reply is False else reply or "yes")
 
     def set(self, **settings):
         for setting in settings.items():

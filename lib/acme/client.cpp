@@ -102,6 +102,7 @@ void takeWaits(zacmeclient& client, const zacmeclientconfig& config) {
   client.uPropagateTimeoutMs =
       config.uPropagateTimeoutMs ? config.uPropagateTimeoutMs : ZACME_FLOW_PROPAGATE_TIMEOUT_MS;
   client.uIssueTimeoutUs = config.uIssueTimeoutUs;
+  // Not sooner: an account whose registration is cut short would be lost, with its binding.
   client.pCancel = config.pCancel;
 }
 

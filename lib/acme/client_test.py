@@ -5,12 +5,13 @@ import json
 import re
 import sys
 import tempfile
+import threading
 import unittest
 from contextlib import ExitStack
 from pathlib import Path
 
-from acme_testing import (EAB_HMAC, EAB_KID, Dns, Failure, Pebble, Probe, is_pair, make_identity,
-                          openssl, serve)
+from acme_testing import (EAB_HMAC, EAB_KID, PATIENCE, Dns, Failure, Pebble, Probe, is_pair,
+                          make_identity, openssl, serve)
 
 BUILD = Path(sys.argv.pop())
 NEW_EC_KEY = "ecparam -genkey -name prime256v1".split()
@@ -150,11 +151,13 @@ class WithScriptedCa(ClientTest):
     def setUp(self):
         super().setUp()
         self.bad_nonces, self.identifier, self.given, self.used = 0, "a.test", 0, []
-        self.chain = None
+        self.chain, self.is_awake = None, threading.Event()
+        self.is_awake.set()
         self.base = f"http://127.0.0.1:{serve(self.stack, self.answer)}"
         self.probe.set(url=self.base + "/directory")
 
     def answer(self, request, body):
+        self.is_awake.wait(PATIENCE / 4)  # Less than the client's.
         self.given += 1
         fields = {"Replay-Nonce": f"n{self.given}", "Location": self.base + "/it"}
         if body:
@@ -184,6 +187,17 @@ class WithScriptedCa(ClientTest):
         self.probe.set(budget=300_000)("create")
         self.fails("^acme issue authorization status=null challenge=$", "issue", "a.test")
         self.fails("requires directory revokeCert", "revoke", "x", 0)
+
+    def test_a_cancelled_issuance_waits_for_no_answer(self):
+        def add(name, value):
+            self.dns.add(name, value)
+            self.is_awake.clear()
+            return "cancel"
+
+        self.probe.provider["add"] = add
+        self.probe("create")
+        self.fails("^acme issue challenge trigger failed$", "issue", "a.test")
+        self.is_awake.set()
 
     def test_only_a_chain_for_the_key_and_the_names_is_taken(self):
         def certificate(key, name):

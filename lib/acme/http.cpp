@@ -74,7 +74,10 @@ bool exchange(zacmehttp& http, Request request, Response& response) {
   FreshError fresh;
   int urlSize = request.url.size();
   for (unsigned number = 1; !attempt(http, request, response); number++) {
-    if (number == kAttempts || !mayPass(zrtErrorKind(zrtGetError()))) return false;
+    if (number == kAttempts || !mayPass(zrtErrorKind(zrtGetError())) ||
+        zrtCancelRequested(request.cancel)) {
+      return false;
+    }
     zrtClearError();
     trace("[http-retry] attempt=%u url=%.*s", number, std::min(urlSize, 80), request.url.data());
     zrtSleep(number * kRetryPauseMs);

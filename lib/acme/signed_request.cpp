@@ -10,7 +10,8 @@ constexpr int kNonceRetries = 3;
 bool fetchNonce(zacmeclient& client) {
   *client.sNonce = 0;
   Response response;
-  if (!exchange(client.Http, {"GET", client.sNewNonce}, response)) return false;
+  Request request{.method = "GET", .url = client.sNewNonce, .cancel = client.pCancel};
+  if (!exchange(client.Http, request, response)) return false;
   keep(client.sNonce, response.field("Replay-Nonce"));
   return *client.sNonce ||
          flow::kNonce.fail(ZERR_PROTOCOL, "acme flow new-nonce response missing Replay-Nonce");
@@ -27,9 +28,8 @@ bool postOnce(zacmeclient& client, std::string_view url, std::string_view payloa
   StringBuilder jws;
   if (!appendJws(jws, client.AccountKey, {client.sNonce, url, client.sKid}, payload)) return false;
   *client.sNonce = 0;
-  if (!exchange(client.Http, {"POST", url, {}, "application/jose+json", jws.view()}, response)) {
-    return false;
-  }
+  Request request{"POST", url, {}, "application/jose+json", jws.view(), client.pCancel};
+  if (!exchange(client.Http, request, response)) return false;
   keep(client.sNonce, response.field("Replay-Nonce"));
   return true;
 }

@@ -55,7 +55,8 @@ bool Connection::closesWithin(uint64 timeoutUs) {
 
 Connection::Step Connection::await(zfuture* future) const {
   if (!future) return Step::kFailed;
-  if (zrtFutureWaitFor(future, transport_.uTimeoutUs) != ZWAIT_OK) {
+  zdeadline deadline = zrtDeadlineAfter(transport_.uTimeoutUs);
+  if (zrtFutureWaitUntilCancel(future, deadline, cancel_) != ZWAIT_OK) {
     zrtFutureCancel(future);
     return Step::kTimeout;
   }
@@ -72,8 +73,11 @@ Connection::Step Connection::dial(const Url& url) {
   Owned<char> host = concat({url.host});
   FuturePtr dial(host ? startDial(transport_, url.secure, host.get(), url.port) : nullptr);
   if (!dial) return Step::kFailed;
-  // The dial keeps the time. Giving up before it does could orphan a stream that has just opened.
-  zrtFutureWait(dial.get());
+  // The dial keeps the time. Leaving before it is done could orphan a stream that has just opened.
+  if (zrtFutureWaitUntilCancel(dial.get(), ZRT_DEADLINE_NEVER, cancel_) != ZWAIT_OK) {
+    zrtFutureCancel(dial.get());
+    zrtFutureWait(dial.get());
+  }
   Step step = await(dial.get());
   if (step != Step::kDone) {
     return step == Step::kFailed && zrtErrorKind(zrtGetError()) == ZERR_TIMEOUT ? Step::kTimeout

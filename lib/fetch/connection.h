@@ -1,4 +1,5 @@
-// A TCP or TLS stream for a caller who blocks. No wait is longer than the transport's time-out.
+// A TCP or TLS stream for a caller who blocks. No wait is longer than the transport's time-out, nor
+// goes on when the token, which may be null, is requested.
 #pragma once
 
 #include "fetch/transport.h"
@@ -13,7 +14,8 @@ class Connection {
  public:
   enum class Step { kDone, kTimeout, kEnded, kFailed };
 
-  explicit Connection(const Transport& transport) : transport_(transport) {}
+  Connection(const Transport& transport, zcancel* cancel)
+      : transport_(transport), cancel_(cancel) {}
   Connection(const Connection&) = delete;
   // Returns when the stream has closed, so that an engine may be stopped next.
   ~Connection();
@@ -30,6 +32,7 @@ class Connection {
   bool closesWithin(uint64 timeoutUs);
 
   const Transport& transport_;
+  zcancel* const cancel_;
   // At most one of them.
   znetstream* tcp_ = nullptr;
   ztlsstream* tls_ = nullptr;

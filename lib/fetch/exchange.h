@@ -29,6 +29,7 @@ struct Request {
   std::span<const zhttpfield> fields;
   std::string_view contentType;          // Empty for none.
   std::optional<std::string_view> body;  // Without one there is no Content-Length.
+  zcancel* cancel = nullptr;             // Once requested, the next wait counts as a time-out.
 };
 
 struct Response {
