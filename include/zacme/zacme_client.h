@@ -76,7 +76,8 @@ typedef struct zacmeclientconfig {
   uint32 uPropagateTimeoutMs; /* for each record, after which the CA is asked anyway: 120 s */
   uint64 uIssueTimeoutUs;     /* for all the waiting of one issuance: no limit */
   cstr sCertKeyPem;           /* P-256 or RSA; else each certificate gets a new P-256 key */
-  /* Ends an issuance early, which still removes its TXT records. It must outlive the client. */
+  /* Ends an issuance early, which still removes its TXT records, and lets the client begin no
+   * other. It must outlive the client. */
   zcancel* pCancel;
 } zacmeclientconfig;
 
@@ -110,7 +111,7 @@ typedef struct zacmeclient {
   uint64 uIssueTimeoutUs;
   uint64 IssueDeadline; /* of the running issuance, on zrtClock */
   bool bIssueDeadline;
-  zcancel* pCancel; /* once requested, nothing more is asked of the CA */
+  zcancel* pCancel; /* or NULL */
 } zacmeclient;
 
 /* A certificate and its key, which is unencrypted PKCS#8. After a failure both are NULL. */

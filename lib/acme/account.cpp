@@ -9,6 +9,20 @@ namespace {
 
 constexpr int kRolloverAttempts = 3;
 
+// The client's token is for issuances. If it cut a rollover short, nobody would know which key the
+// CA has.
+class Uncancelled {
+ public:
+  explicit Uncancelled(zacmeclient& client)
+      : client_(client), token_(std::exchange(client.pCancel, nullptr)) {}
+  Uncancelled(const Uncancelled&) = delete;
+  ~Uncancelled() { client_.pCancel = token_; }
+
+ private:
+  zacmeclient& client_;
+  zcancel* const token_;
+};
+
 // The new key signs who it is to replace, and the old key signs that.
 bool changeKey(zacmeclient& client, const zacmees256key& newKey) {
   StringBuilder change, inner;
@@ -48,6 +62,7 @@ bool zacmeClientRollover(zacmeclient* client, cstr newKeyPem, cstr storeRoot) {
   EcKey newKey;
   if (!readPem(newKeyPem, newKey))
     return flow::kAccount.refuse("acme rollover new key pem invalid");
+  Uncancelled rollover(*client);
   if (!changeKey(*client, newKey)) return false;
   client->AccountKey = newKey;
   if (!hasText(storeRoot)) return true;
@@ -61,6 +76,7 @@ bool zacmeClientDeactivate(zacmeclient* client) {
   if (!*client->sKid) {
     return flow::kAccount.fail(ZERR_STATE, "acme deactivate requires active account");
   }
+  Uncancelled deactivation(*client);
   Response response;
   if (!post(*client, client->sKid, R"({"status":"deactivated"})", response)) return false;
   return response.status == 200 ||
@@ -84,6 +100,7 @@ bool zacmeClientRevoke(zacmeclient* client, cstr certificatePem, int reason) {
   payload.append(R"({"certificate":")");
   appendBase64Url(payload, certificate.der());
   reason < 0 ? payload.append("\"}") : payload.appendFormat(R"(","reason":%d})", reason);
+  Uncancelled revocation(*client);
   Response response;
   if (payload.failed() || !post(*client, client->sRevokeCert, payload.view(), response)) {
     return false;

@@ -198,6 +198,8 @@ class WithScriptedCa(ClientTest):
         self.probe("create")
         self.fails("^acme issue challenge trigger failed$", "issue", "a.test")
         self.is_awake.set()
+        self.fails("^acme issue new-order post failed$", "issue", "a.test")
+        self.fails("^acme deactivate status=201", "deactivate")  # Sent all the same.
 
     def test_only_a_chain_for_the_key_and_the_names_is_taken(self):
         def certificate(key, name):
