@@ -239,7 +239,8 @@ ZRT_API zvalue* cvnSwapTake(CVN_HostInfo* pHost);
  * unloaded after that, so ServiceUnit must end the threads and close the sockets that it opened. */
 typedef void (*CVN_ServiceInitProc)(CVN_HostInfo* pHost);
 typedef void (*CVN_ServiceUnitProc)(CVN_HostInfo* pHost);
-/* Hands a value to the script that replaces this one. */
+/* Hands a value to the script that replaces this one. It outlives this one's code, so it must not
+ * lead there, as a handle's policy, a finalizer or a pointer to a static variable would. */
 typedef bool (*CVN_ServiceSwapProc)(CVN_HostInfo* pHost, zvalue** ppValue);
 
 /* The rest run on the connection's network worker, on several workers at once. While one runs, its

@@ -13,11 +13,15 @@ void* loadLibrary(zbytesview image) {
   if (openMemoryFile(image, &file) != 0) return nullptr;
   char path[32];
   std::snprintf(path, sizeof path, "/proc/self/fd/%d", file.get());
-  void* library = dlopen(path, RTLD_NOW | RTLD_LOCAL);
+  void* library = loadLibrary(path);
   // The loader knows a library by its path, so this number must never name another.
   if (library) file.release();
   return library;
 }
+
+void* loadLibrary(const char* path) { return dlopen(path, RTLD_NOW | RTLD_LOCAL); }
+
+const char* libraryError() { return dlerror(); }
 
 void* findSymbol(void* library, const char* name) { return dlsym(library, name); }
 

@@ -1,5 +1,6 @@
 #include "server/script/script.h"
 
+#include "server/script/libraries.h"
 #include "zrt/core/error.h"
 #include "zrt/core/lock.h"
 #include "zrt/net/callback_note.h"
@@ -45,6 +46,7 @@ EntryPoints findEntryPoints(TCCState* compiler) {
 }  // namespace
 
 ScriptRef Script::link(CVN_HostInfo* host, Compiler compiler) {
+  LibraryScope libraries;
   TCCState* state = compiler.get();
   ScriptRef script(new (onHeap()) Script(host, std::move(compiler)));
   int size = script ? tcc_relocate(state, nullptr) : -1;

@@ -99,7 +99,7 @@ class Script {
   zvalue* handOver();
 
   zrt::platform::CodeMemory image_;
-  Compiler compiler_;  // Kept for the libraries that it has opened.
+  Compiler compiler_;  // Its address stands for the script among the exit handlers.
   std::atomic<zvalue*> handedOver_;
   std::atomic<bool> unitOwed_, published_, retired_;
   zrt::RefCount references_;

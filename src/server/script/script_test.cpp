@@ -163,6 +163,26 @@ TEST_F(ScriptHost, FindsHeadersBesideTheScriptAndInItsList) {
       << printed;
 }
 
+TEST_F(ScriptHost, CallsTheLibraryThatItNames) {
+  host.DevLib = dir.path().c_str();
+  std::vector<ScriptRef> scripts;
+  for (string version : {"1", "2"}) {
+    string source = dir.write("own.c", "int inner(void) { return " + version +
+                                           "; }\nint outer(void) { return inner(); }");
+    string library = dir / "libown" + version + ".so";
+    ASSERT_EQ(std::system(("gcc -shared -fPIC " + source + " -o " + library).c_str()), 0);
+    scripts.push_back(load("#pragma comment(lib, \"own" + version + R"(")
+      #include <stdio.h>
+      int inner(void), outer(void);
+      void ServiceInit(CVN_HostInfo* host) { sprintf((char*)host->Path, "%d%d", inner(), outer()); }
+    )"));
+    ASSERT_TRUE(scripts.back()) << printed;
+    scripts.back()->initialize();
+    EXPECT_EQ(notes, version + version);
+  }
+  EXPECT_FALSE(load("int outer(void); void ServiceInit(CVN_HostInfo* host) { outer(); }"));
+}
+
 TEST_F(ScriptHost, HasTheLibrarysLessCommonHeaders) {
   EXPECT_TRUE(load(R"(
     #include </tcc/include_linux/regex.h>
