@@ -26,12 +26,18 @@ SYSTEM_INCLUDES = [Path("/usr/include/x86_64-linux-gnu"), Path("/usr/include")]
 
 # These are packed with everything that they may include.
 LIBC_HEADERS = """
-    alloca arpa/inet assert byteswap ctype dirent dlfcn endian errno fcntl fenv fnmatch getopt glob
-    grp iconv inttypes libgen limits locale malloc math memory net/if netdb netinet/in netinet/tcp
-    poll pthread pwd regex sched semaphore setjmp signal spawn stdint stdio stdlib string strings
-    sys/file sys/ioctl sys/mman sys/param sys/random sys/resource sys/select sys/socket sys/stat
-    sys/statvfs sys/time sys/types sys/uio sys/un sys/utsname sys/wait syslog termios threads time
-    uchar unistd utime wchar wctype""".split()
+    aio alloca arpa/inet arpa/nameser assert byteswap ctype dirent dlfcn endian err errno error
+    execinfo fcntl fenv fnmatch ftw getopt glob grp iconv ifaddrs inttypes langinfo libgen
+    limits locale malloc math memory mntent monetary mqueue net/ethernet net/if netdb
+    netinet/ether netinet/in netinet/ip netinet/ip6 netinet/ip_icmp netinet/tcp netinet/udp
+    nl_types paths poll pthread pty pwd regex resolv sched search semaphore setjmp shadow
+    signal spawn stdint stdio stdio_ext stdlib string strings sys/auxv sys/epoll sys/eventfd
+    sys/file sys/inotify sys/ioctl sys/ipc sys/mman sys/mount sys/msg sys/param sys/prctl
+    sys/queue sys/random sys/resource sys/select sys/sem sys/sendfile sys/shm sys/signalfd
+    sys/socket sys/stat sys/statfs sys/statvfs sys/syscall sys/sysinfo sys/sysmacros sys/time
+    sys/timerfd sys/times sys/types sys/uio sys/un sys/utsname sys/vfs sys/wait sys/xattr
+    sysexits syslog termios threads time uchar ucontext unistd utime utmpx wait wchar wctype
+    wordexp""".split()
 
 # C leaves this header to the compiler, and tcc has none.
 OPERATOR_WORDS = {"and": "&&", "and_eq": "&=", "bitand": "&", "bitor": "|", "compl": "~",

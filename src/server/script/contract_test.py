@@ -10,6 +10,9 @@ from pathlib import Path
 
 BUILD = Path(sys.argv.pop())
 PROJECT = Path(__file__).resolve().parents[3]
+sys.path.insert(0, str(PROJECT / "tools"))
+from script_sdk import LIBC_HEADERS
+
 HEADERS = {str(path.relative_to(folder)): path
            for folder in (PROJECT / "include", PROJECT / "sdk") for path in folder.rglob("*.h")}
 FLAGS = [f"-I{PROJECT}/include", f"-I{PROJECT}/sdk"]
@@ -93,20 +96,8 @@ class Contract(unittest.TestCase):
         self.assertEqual(["done"], self.run_script(Path(__file__).with_suffix(".c").read_text()))
 
     def test_scripts_need_nothing_from_the_machine(self):
-        self.assertEqual(["3 42 nested"], self.run_script(r"""
-            #define _GNU_SOURCE
-            #include <errno.h>
-            #include <fcntl.h>
-            #include <limits.h>
-            #include <math.h>
-            #include <netdb.h>
-            #include <pthread.h>
-            #include <signal.h>
-            #include <stdarg.h>
-            #include <stdio.h>
-            #include <stdlib.h>
-            #include <sys/stat.h>
-            #include <unistd.h>
+        headers = "".join(f"#include <{name}.h>\n" for name in LIBC_HEADERS)
+        self.assertEqual(["3 42 nested"], self.run_script("#define _GNU_SOURCE\n" + headers + r"""
             #include <libtcc.h>
             #include <sqlite3.h>
             #include <zrt.h>
