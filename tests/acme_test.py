@@ -59,7 +59,7 @@ class Acme(ReloadTest):
         # The store lies beside the executable, so each site has a link to this copy.
         shutil.copy(BUILD / "cvn", cls.shared)
 
-    def deploy(self, folder, port, groups, hosts=(), **acme):
+    def deploy(self, folder, port, groups, hosts=(), others=(), **acme):
         """The first group is the default host's. Returns the command that starts the server."""
         (folder / "www").mkdir(parents=True, exist_ok=True)
         (folder / "www/index.html").write_text("hello")
@@ -74,7 +74,7 @@ class Acme(ReloadTest):
         if folder != self.folder:
             service.update(port=self.reserve_port(), devfile="")
         (folder / "cvn.json").write_text(json.dumps(
-            {"engine": {"workers": 1}, "services": [service], "acme": acme}))
+            {"engine": {"workers": 1}, "services": [service, *others], "acme": acme}))
         if not (folder / "cvn").exists():
             os.link(self.shared / "cvn", folder / "cvn")
         return [folder / "cvn"]
@@ -150,6 +150,24 @@ class Acme(ReloadTest):
             self.assertIn(line, output)
         for secret in DNS_SECRET, EAB_HMAC, key.splitlines()[1], "PRIVATE KEY":
             self.assertNotIn(secret, output)
+
+    def test_a_server_that_could_not_take_up_its_certificate_is_asked_again(self):
+        own = self.make_identity("own")
+        host = {"name": "own", "host": "own.test", "path": "www"}
+        other = self.service("b", port=self.reserve_port(), tls=True, port_tls=self.reserve_port())
+        groups, key = {"main": ["again.site.test"]}, self.folder / "own.key"
+        with self.alibaba.lock:
+            self.start_site(groups, hosts=[{**host, **own}], others=[{**other, "host_default": own}])
+            key.rename(self.folder / "away")
+        self.server.wait_for("tls refresh 'web' failed: tls cert file read failed")
+        (self.folder / "away").rename(key)
+
+        # A file that never comes has the daemon check at once.
+        waiting = {**host, **files_in("main", "never.pem")}
+        self.deploy(self.folder, self.tls_port, groups, [{**host, **own}],
+                    [{**other, "host_default": own, "hosts": [waiting]}])
+        self.reload("/server?b")
+        eventually(lambda: self.curl("again.site.test", self.tls_port) == "hello")
 
     def test_the_next_start_mends_a_save_that_was_killed_at_any_step(self):
         def run(folder, port, domains, until, *tracer):

@@ -112,23 +112,33 @@ class Check {
 
   void deliver(const Authority& authority, const Grant& grant) {
     Files files = filesOf(grant);
-    if (!grant.renewed && std::ranges::all_of(files, [&](auto& file) { return isThere(file); })) {
-      return say("certificate valid (via %s), no renew needed", authority.name.get());
-    }
-    if (files[0].content.empty() ||
-        !std::ranges::all_of(files, [&](auto& file) { return publish(file); })) {
+    bool isNew =
+        grant.renewed || !std::ranges::all_of(files, [&](auto& file) { return isThere(file); });
+    if (isNew && (files[0].content.empty() ||
+                  !std::ranges::all_of(files, [&](auto& file) { return publish(file); }))) {
       return say("write cert files failed: %s", outDir_);
     }
     Vector<Owned<char>> servers = serversOf(plan_.settings, group_);
-    say("renewed via %s, refreshing %zu server(s)", authority.name.get(), servers.size());
+    if (isNew) {
+      say("renewed via %s, refreshing %zu server(s)", authority.name.get(), servers.size());
+    } else {
+      say("certificate valid (via %s), no renew needed", authority.name.get());
+    }
     for (const Owned<char>& server : servers) {
+      // Even then, since it may have failed to take the certificate up before.
+      if (!isNew && !isEnabled(server.get())) continue;
       char message[256];
-      if (cvnTlsRefresh(server.get(), message, sizeof message)) {
-        say("tls refresh '%s' ok", server.get());
-      } else {
+      if (!cvnTlsRefresh(server.get(), message, sizeof message)) {
         say("tls refresh '%s' failed: %s", server.get(), message);
+      } else if (isNew) {
+        say("tls refresh '%s' ok", server.get());
       }
     }
+  }
+
+  static bool isEnabled(cstr server) {
+    Handle<CVN_ServerInfo, cvnServerRelease> found(cvnServerFind(server));
+    return found && found->Enabled;
   }
 
   bool isThere(const Published& file) const {
