@@ -1,6 +1,5 @@
 /* The files that the script compiler sees. A name is looked for among the memory mounts, then on
- * disk, then among the C sources of the app pack, then in the archive of headers that is built into
- * the server.
+ * disk, then in the app pack, then in the archive of headers that is built into the server.
  *
  * Mounts and the archive ignore a leading separator, take both slashes as separators and resolve
  * "." and "..". A name that differs only in the case of ASCII letters matches when none is equal.

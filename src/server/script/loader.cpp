@@ -4,37 +4,13 @@
 #include <cstdio>
 
 #include "server/script/script.h"
-#include "server/script/vfs.h"
-#include "zrt/core/concat.h"
+#include "tcc_vfs.h"
 #include "zrt/environment.h"
 
 namespace cvn {
 namespace {
 
 using namespace zrt;
-using std::string_view;
-
-bool isSource(string_view name) {
-  auto has = [&](string_view ending) { return name.ends_with(ending) && name != ending; };
-  return has(".h") || has(".c") || has(".inc");
-}
-
-// Each load mounts them again, over those of the load before.
-void mountPackedSources(const Pack& pack, cstr includeList) {
-  static constinit std::atomic<int> mounted;
-  bool debug = Owned<char>(zrtEnvGet("CVN_VFS_DEBUG")) != nullptr;
-  if (debug) {
-    std::printf("[vfs] script mount block: %zu entries, devinc=%s\n", pack.entries().size(),
-                includeList ? includeList : "(null)");
-  }
-  for (const Pack::Entry& entry : pack.entries()) {
-    zbytesview content = isSource(entry.name) ? pack.read(entry) : zbytesview{};
-    Owned<char> path = content.Data ? concat({kPackedSources, "/", entry.name}) : nullptr;
-    if (path) mounted += tcc_vfs_mount_memory(path.get(), content.Data, content.Size);
-  }
-  if (debug)
-    std::printf("[vfs] mounted %d source entries under %s\n", mounted.load(), kPackedSources);
-}
 
 Compiler createCompiler(const CVN_HostInfo& host, cstr path) {
   Compiler compiler(cvnCreateTCC());
@@ -45,7 +21,10 @@ Compiler createCompiler(const CVN_HostInfo& host, cstr path) {
   }
   if (*folder) tcc_add_include_path(compiler.get(), folder.get());
   if (appPack()) {
-    mountPackedSources(*appPack(), host.DevInc);
+    if (Owned<char>(zrtEnvGet("CVN_VFS_DEBUG"))) {
+      std::printf("[vfs] script mount block: %zu entries, devinc=%s\n", appPack()->entries().size(),
+                  host.DevInc ? host.DevInc : "(null)");
+    }
     tcc_add_include_path(compiler.get(), cvnAppPath());
   }
   return compiler;

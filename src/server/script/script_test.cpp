@@ -196,11 +196,12 @@ TEST_F(ScriptHost, CompilesFromTheAppPack) {
   test::PackBuilder site;
   site.add("packed/inc/Listed.h", "").add("packed/inc/listed.h", "enum { kListed };");
   site.add("packed/main.c", R"(
-    #include "top.inc"
+    #include "top.table"
+    #include "/cvn/site/top.table"
     #include "listed.h"
     #include "sibling.h"
     int sum = kListed + kSibling;)");
-  site.add("packed/sibling.h", "enum { kSibling };").add("top.inc", "");
+  site.add("packed/sibling.h", "enum { kSibling };").add("top.table", "");
   ASSERT_TRUE(loadAppPack(dir.write("app", site.appendTo("program")).c_str()));
   host.DevFile = "packed/main.c";
   for (string list : {string("other; packed/inc "), cvnAppPath() + string("/packed/inc")}) {

@@ -96,12 +96,16 @@ int openBuiltIn(string_view name, Descriptor* file) {
   return platform::openMemoryFile({content.get(), best->size}, file);
 }
 
-int openPacked(cstr path, Descriptor* file) {
+// A script finds the same files whether its site is packed or not. They also stand below /cvn/site.
+int openPacked(cstr path, string_view name, Descriptor* file) {
+  if (!appPack()) return ENOENT;
   IsolateError isolated;
-  Owned<char> clean(appPack() ? zrtPathJoin(path, ".") : nullptr);
-  std::optional below = clean ? pathBelow(cvnAppPath(), clean.get()) : std::nullopt;
-  Owned<char> mounted = below ? concat({kPackedSources + 1, "/", *below}) : nullptr;
-  return mounted ? openMount(mounted.get(), file) : ENOENT;
+  std::optional below = pathBelow("cvn/site", name);
+  Owned<char> clean(below ? nullptr : zrtPathJoin(path, "."));
+  if (clean) below = pathBelow(cvnAppPath(), clean.get());
+  const Pack::Entry* entry = below ? findPacked(*below) : nullptr;
+  zbytesview content = entry ? appPack()->read(*entry) : zbytesview{};
+  return content.Data ? platform::openMemoryFile(content, file) : ENOENT;
 }
 
 int openForReading(cstr path, int flags, uint32 mode, Descriptor* file) {
@@ -109,7 +113,7 @@ int openForReading(cstr path, int flags, uint32 mode, Descriptor* file) {
   if (int code = name.assign(path)) return code;
   if (int code = openMount(name.text(), file); code != ENOENT) return code;
   int onDisk = platform::openNative(path, flags, mode, file);
-  if (onDisk == 0 || openPacked(path, file) == 0) return 0;
+  if (onDisk == 0 || openPacked(path, name.text(), file) == 0) return 0;
   int builtIn = openBuiltIn(name.text(), file);
   return builtIn == ENOENT ? onDisk : builtIn;
 }
