@@ -178,34 +178,37 @@ def write_archive(path, files):
             data = content.encode() if isinstance(content, str) else content
             offset = archive.tell()
             stored = archive.write(compress(data))
-            rows.append(f'{{"{name}", archive + {offset}, {stored}, {len(data)}}}')
+            rows.append(f'{{"{name}", archive + {offset}, {stored}, {len(data)}, 0}}')
     return rows
 
 
 def table(kind, name, rows):
     items = "".join(f"  {row},\n" for row in rows)
     return (
-        f"static const {kind} {name}Rows[] = {{\n{items}}};\n"
+        f"static {kind} {name}Rows[] = {{\n{items}}};\n"
         f"const struct Table {name} = {{{name}Rows, {len(rows)}}};\n"
     )
 
 
 def write_tables(path, archive, archive_rows, functions, extensions):
     macros = ["ZRT_MODULE_ALL"] + [macro for extension in extensions for macro in extension.macros]
+    symbols = [f'{{"{name}", {name}}}' for name in functions]
+    names = [f'"{extension.name}"' for extension in extensions]
     path.write_text(
         "".join(
             [
                 "/* Made by tools/script_sdk.py. */\n",
                 "struct Table { const void* rows; unsigned long count; };\n",
-                "struct File { const char *name, *stored; unsigned long storedSize, size; };\n",
+                "struct File { const char *name, *stored; unsigned long storedSize, size;",
+                " void* content; };\n",
                 "struct Symbol { const char* name; void (*address)(void); };\n",
                 f'__asm__(".pushsection .rodata; archive: .incbin \\"{archive}\\"; .popsection");\n',
                 'extern const char archive[] __attribute__((visibility("hidden")));\n',
                 *(f"void {name}(void);\n" for name in functions),
                 table("struct File", "cvnBuiltInFiles", archive_rows),
-                table("struct Symbol", "cvnBuiltInSymbols", [f'{{"{n}", {n}}}' for n in functions]),
-                table("char* const", "cvnBuiltInMacros", [f'"{macro}"' for macro in macros]),
-                table("char* const", "cvnBuiltInExtensions", [f'"{e.name}"' for e in extensions]),
+                table("const struct Symbol", "cvnBuiltInSymbols", symbols),
+                table("const char* const", "cvnBuiltInMacros", [f'"{macro}"' for macro in macros]),
+                table("const char* const", "cvnBuiltInExtensions", names),
             ]
         )
     )

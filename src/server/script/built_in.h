@@ -19,6 +19,7 @@ struct BuiltInFile {
   cstr name;
   zbytesview stored;  // Compressed.
   size_t size;
+  mutable uint8* content;  // Null until the compiler first asks for it (vfs.cpp).
 };
 
 struct BuiltInSymbol {

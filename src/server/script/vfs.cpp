@@ -64,6 +64,8 @@ struct Mount {
 
 constinit Mutex gMutex;
 constinit LinkedList<Mount, &Mount::link> gMounts;
+// Guards the content of the built-in files. It is kept, since the next script needs much the same.
+constinit Mutex gDecoding;
 
 // Keeps the best of the candidates offered: one of the same name, else one that differs in case.
 template <class File>
@@ -91,9 +93,10 @@ int openBuiltIn(string_view name, Descriptor* file) {
   for (const BuiltInFile& entry : cvnBuiltInFiles) consider(&entry, entry.name, name, best);
   if (!best) return ENOENT;
   IsolateError isolated;
-  Owned<uint8> content = decompress(best->stored, best->size);
-  if (!content) return zrtGetError() ? ENOMEM : EINVAL;
-  return platform::openMemoryFile({content.get(), best->size}, file);
+  Lock lock(gDecoding);
+  if (!best->content) best->content = decompress(best->stored, best->size).release();
+  if (!best->content) return zrtGetError() ? ENOMEM : EINVAL;
+  return platform::openMemoryFile({best->content, best->size}, file);
 }
 
 // A script finds the same files whether its site is packed or not. They also stand below /cvn/site.
