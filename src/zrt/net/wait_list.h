@@ -43,6 +43,10 @@ class WaitList {
     Link<Waiter> link;
   };
 
+  WaitList() = default;
+  // Schedules the object after a cancel, for one that waits until certain wishes are gone.
+  explicit WaitList(WorkerObject* object) : object_(object) {}
+
   // A waiter that is not on the list yet, and its future.
   Owned<Waiter> prepare(Wish wish, async::FuturePtr* future) {
     async::FuturePair pair;
@@ -106,10 +110,15 @@ class WaitList {
     auto* waiter = static_cast<Waiter*>(data);
     WaitList& list = *waiter->list;
     Owned<Waiter> taken;
-    if (Lock lock(list.mutex); list.waiters_.contains(waiter)) taken = list.take(waiter);
+    // With the mutex held, because the object may end as soon as its list is empty.
+    if (Lock lock(list.mutex); list.waiters_.contains(waiter)) {
+      taken = list.take(waiter);
+      if (list.object_) list.object_->schedule();
+    }
     if (taken) zrtPromiseCancel(taken->promise.get());
   }
 
+  WorkerObject* const object_ = nullptr;
   LinkedList<Waiter, &Waiter::link> waiters_;
   Published<size_t> size_;
 };

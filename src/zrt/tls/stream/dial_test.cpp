@@ -165,6 +165,19 @@ TEST_F(TlsDial, ConnectTakesSendsBeforeItIsOpenAndACloseCancelsIt) {
   EXPECT_EQ(end(stream), "TLS stream closed before the handshake completed");
 }
 
+TEST_F(TlsDial, ACloseWaitsForEarlierSendsOnlyUntilTheyAreCancelled) {
+  test::BusyListener silent;
+  tls.ServerName = strView("example.test");
+  const ztlsstreamevents events = log.events();
+  StreamPtr stream(
+      zrtTlsStreamConnect(engine, &silent.address, 1, nullptr, &tls, nullptr, &events, &log));
+  FuturePtr sending(zrtTlsStreamSendAsync(stream.get(), "x", 1));
+  stream->close();
+  engine.run([&] { EXPECT_EQ(stream->state(), ZTLS_STREAM_CONNECTING); }, 1);
+  zrtFutureCancel(sending.get());
+  EXPECT_EQ(log.until("close"), "close:5");
+}
+
 // Both sides go over from TCP to TLS, the server with the ClientHello in its buffer already.
 TEST_F(TlsDial, AStreamCanStartOnAConnectionInUse) {
   znetlistenconfig plainConfig = test::loopbackConfig();

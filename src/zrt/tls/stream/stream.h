@@ -225,7 +225,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   zrt::ErrorPtr error_;
 
   // The wait list's mutex also guards changes of these.
-  Waits waits_;
+  Waits waits_{this};  // A close waits for the sends in it.
   ztlsstreamevents events_;
   zrt::Owned<Waits::Waiter> sending_;  // Off the list, so that it can't be cancelled any more.
   bool detached_ = false;              // The worker is done; the mutex now guards the plaintext.
