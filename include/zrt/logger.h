@@ -347,7 +347,8 @@ ZRT_API bool zrtLogAddConsole(zlogger* pLogger, const zlogconsoleconfig* pConfig
  *
  * A rotation renames "path.1" to "path.2" and so on, then "path" to "path.1", and starts an empty
  * file. While it fails, records go on into the open file and count as written; the error handler
- * and zrtLogFileRotate tell why. */
+ * and zrtLogFileRotate tell why. Only a regular file is rotated, and not, say, a /dev/stdout that
+ * leads to a pipe. */
 
 #define ZLOG_FILE_RECORD_LIMIT_DEFAULT (16 * 1024 * 1024)
 #define ZLOG_FILE_BUFFER_LIMIT_DEFAULT (64 * 1024)

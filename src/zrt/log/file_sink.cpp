@@ -71,7 +71,7 @@ class FileSink final : public SerialSink {
 
   bool needsRotation() const {
     const uint64 limit = config_.Options.MaxBytes, size = file.stats().CurrentBytes;
-    return limit && size && size + recordSize() > limit;
+    return limit && size && size + recordSize() > limit && file.isRegular();
   }
 
   bool syncIfDue() {

@@ -83,6 +83,15 @@ TEST_F(FileSink, TruncatesAtTheStartAndWithoutBackupsButNeverOnReopening) {
   EXPECT_EQ(files(), (Files{{"moved", "a\nb\n"}, {"log", "def\n"}}));
 }
 
+TEST_F(FileSink, ADeviceIsNeverRenamed) {
+  fs::create_symlink("/dev/null", path);
+  options.MaxBytes = options.BackupCount = 1;
+  open();
+  write({"a", "b"});
+  EXPECT_FAILS(zrtLogFileRotate(sink.get()), ZERR_TYPE, "only a regular file can be rotated");
+  EXPECT_EQ(fs::read_symlink(path), "/dev/null");
+}
+
 TEST_F(FileSink, RecordsGoOnWhileARenameFails) {
   dir.write("log.1/obstacle", "");
   options.MaxBytes = options.BackupCount = 1;

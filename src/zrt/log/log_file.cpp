@@ -53,6 +53,7 @@ bool LogFile::sync() {
 }
 
 bool LogFile::rotate() {
+  if (!isRegular_) return kRotate.fail(ZERR_TYPE, "only a regular file can be rotated");
   file::FilePtr old;
   if (!shiftBackups() || !switchFile(true, &old))
     return failAbove(kRotate, "failed to rotate the log file");
@@ -72,9 +73,12 @@ bool LogFile::reopen() {
 bool LogFile::switchFile(bool truncate, file::FilePtr* old) {
   constexpr uint32 kFlags = ZFILE_WRITE | ZFILE_CREATE | ZFILE_APPEND;
   file::FilePtr next = file::openFile(path(), truncate ? kFlags | ZFILE_TRUNCATE : kFlags);
-  if (!next || !zrtFileSize(next.get(), &stats_.CurrentBytes)) return false;
+  zfileinfo info;
+  if (!next || !zrtFileStat(next.get(), &info)) return false;
   *old = std::exchange(file_, std::move(next));
-  if (stats_.CurrentBytes == 0) torn_ = false;
+  stats_.CurrentBytes = info.Size;
+  isRegular_ = info.Type == ZFILE_TYPE_FILE;
+  if (info.Size == 0) torn_ = false;
   if (nextBackup_ == 0) nextBackup_ = backupCount_;
   return true;
 }
@@ -86,7 +90,9 @@ bool LogFile::shiftBackups() {
     Owned<char> from = backupPath(path(), nextBackup_ - 1), to = backupPath(path(), nextBackup_);
     zfileinfo info;
     if (!from || !to || !file::lookAt(from.get(), &info)) return false;
-    if (info.Type != ZFILE_TYPE_NONE && !zrtPathRename(from.get(), to.get(), true)) return false;
+    if (info.Type == ZFILE_TYPE_NONE) continue;
+    // Nothing is committed to disk here, because everybody who logs is waiting.
+    if (!file::checkRename(platform::rename(from.get(), to.get(), true))) return false;
   }
   return true;
 }

@@ -21,6 +21,8 @@ class LogFile {
   [[nodiscard]] bool reopen();
 
   cstr path() const { return path_.get(); }
+  // Not so for a device or a pipe such as /dev/stdout, which can't be rotated.
+  bool isRegular() const { return isRegular_; }
   const zlogfilestats& stats() const { return stats_; }
 
  private:
@@ -31,6 +33,7 @@ class LogFile {
   Owned<char> path_;
   file::FilePtr file_;
   zlogfilestats stats_{};
+  bool isRegular_ = false;
   bool torn_ = false;  // The file ends in a part of a record.
   uint32 backupCount_ = 0;
   // The backup that is filled next, or 0 when only the new file is missing. A rotation goes on

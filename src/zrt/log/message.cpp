@@ -1,7 +1,7 @@
 // The short ways to log: each makes a record from its arguments and submits it.
-#include "zrt/core/owned.h"
+#include "zrt/core/view.h"
 #include "zrt/logger.h"
-#include "zrt/string.h"
+#include "zrt/text/strings.h"
 
 zlogresult zrtLog(zlogger* logger, zloglevel level, zstrview message) {
   return zrtLogFields(logger, level, message, nullptr, 0);
@@ -31,11 +31,10 @@ zlogresult zrtLogFieldsPrintfV(zlogger* logger, zloglevel level, const zlogfield
 zlogresult zrtLogSourcePrintfV(zlogger* logger, zloglevel level, const zlogfield* fields,
                                size_t count, zstrview file, zstrview function, uint32 line,
                                uint64 thread, cstr format, va_list arguments) {
-  zstrbuf message{};
-  zrt::Defer release([&] { zrtStrBufFree(&message); });
-  if (!zrtStrBufAppendFormatV(&message, format, arguments)) return ZLOG_RESULT_ERROR;
-  return zrtLogSource(logger, level, zrtStrBufView(&message), fields, count, file, function, line,
-                      thread);
+  zrt::FormattedText message;
+  if (!message.format(format, arguments, zrt::text::kFormatErrors)) return ZLOG_RESULT_ERROR;
+  return zrtLogSource(logger, level, zrt::strView(message.text()), fields, count, file, function,
+                      line, thread);
 }
 
 zlogresult zrtLogPrintf(zlogger* logger, zloglevel level, cstr format, ...) {

@@ -1,6 +1,5 @@
 // The growing string, and formatting into it. Every operation grows before it writes, which is why
 // a failure changes nothing.
-#include "zrt/core/format.h"
 #include "zrt/text/strings.h"
 #include "zrt/text/text.h"
 
@@ -8,15 +7,6 @@ using namespace zrt;
 using namespace zrt::text;
 
 namespace {
-
-constexpr zerrordesc formatError(cstr message) {
-  return {ZERR_VALUE, ZSTR_ERROR_FORMAT, 0, kStringErrors.name, "format", message};
-}
-
-constexpr FormatErrors kFormatErrors = {
-    formatError("%n is not allowed by the safe string formatter"),
-    formatError("invalid string format"),
-    formatError("string format result changed while writing")};
 
 // 64, 112, 184, 292, …
 size_t grownCapacity(size_t capacity, size_t need) {

@@ -3,11 +3,23 @@
 
 #include <bitset>
 
+#include "zrt/core/format.h"
 #include "zrt/core/output.h"
+#include "zrt/string.h"
 
 namespace zrt::text {
 
 inline constexpr ErrorDomain kStringErrors{"zrt.string"};
+
+constexpr zerrordesc formatError(cstr message) {
+  return {ZERR_VALUE, ZSTR_ERROR_FORMAT, 0, kStringErrors.name, "format", message};
+}
+
+// For the formats of strings and of log messages.
+inline constexpr FormatErrors kFormatErrors = {
+    formatError("%n is not allowed by the safe string formatter"),
+    formatError("invalid string format"),
+    formatError("string format result changed while writing")};
 
 // Whether each view has data or is empty. If not, the ARGUMENT error is set.
 bool requireViews(auto... views) {
