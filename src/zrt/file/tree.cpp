@@ -14,6 +14,16 @@ using platform::Place;
 
 constexpr Call kMoveTarget{kTreeErrors, ZTREE_ERROR_TARGET, "move"};
 
+// The path in a form that names the directory itself. Given "link/", the system would follow the
+// link even when told not to, and it neither removes nor renames "." and "..".
+Owned<char> properPath(cstr path) {
+  if (!isPath(path)) return fail(ZERR_ARGUMENT);
+  std::string_view text = path;
+  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
+  std::string_view name = text.substr(text.rfind('/') + 1);
+  return name == "." || name == ".." ? Owned<char>(zrtPathReal(path)) : concat({text});
+}
+
 int ignoringAbsence(int code) { return code == platform::kNotFound ? 0 : code; }
 
 // Flattening /t/x into /t is fine, unless the source holds an x of its own, which would land on the
@@ -72,13 +82,6 @@ bool moveTree(cstr source, cstr target, bool replace) {
 }
 
 }  // namespace
-
-Owned<char> withoutTrailingSlashes(cstr path) {
-  if (!isPath(path)) return fail(ZERR_ARGUMENT);
-  std::string_view text = path;
-  while (text.size() > 1 && text.ends_with('/')) text.remove_suffix(1);
-  return concat({text});
-}
 
 bool checkIsDirectory(Place place, bool follow, zfileinfo* info, cstr operation, cstr message) {
   return checkStat(platform::statPath(place, follow, info)) &&
@@ -141,13 +144,13 @@ bool zrtDirSize(cstr path, bool recursive, uint64* size) {
 
 bool zrtDirMove(cstr source, cstr target, bool replace) {
   if (!isPath(target)) return fail(ZERR_ARGUMENT);
-  Owned<char> bare = withoutTrailingSlashes(source);
-  return bare && moveTree(bare.get(), target, replace);
+  Owned<char> proper = properPath(source);
+  return proper && moveTree(proper.get(), target, replace);
 }
 
 bool zrtFileTreeRemove(cstr path, bool keepRoot, zwalkstats* stats) {
-  Owned<char> bare = withoutTrailingSlashes(path);
-  return bare && removeTree(bare.get(), keepRoot ? Removal::kContents : Removal::kAll, stats);
+  Owned<char> proper = properPath(path);
+  return proper && removeTree(proper.get(), keepRoot ? Removal::kContents : Removal::kAll, stats);
 }
 
 bool zrtDirRemoveAll(cstr path) { return zrtFileTreeRemove(path, false, nullptr); }
@@ -155,12 +158,12 @@ bool zrtDirRemoveAll(cstr path) { return zrtFileTreeRemove(path, false, nullptr)
 bool zrtDirClean(cstr path) { return zrtFileTreeRemove(path, true, nullptr); }
 
 bool zrtDirEnsureEmpty(cstr path) {
-  Owned<char> bare = withoutTrailingSlashes(path);
+  Owned<char> proper = properPath(path);
   zfileinfo info;
   bool exists;
-  if (!bare || !zrtPathStatOrMissing(bare.get(), false, &exists, &info)) return false;
-  if (!exists) return zrtDirCreateAll(bare.get());
-  if (info.Type == ZFILE_TYPE_DIRECTORY) return removeTree(bare.get(), Removal::kContents);
+  if (!proper || !zrtPathStatOrMissing(proper.get(), false, &exists, &info)) return false;
+  if (!exists) return zrtDirCreateAll(proper.get());
+  if (info.Type == ZFILE_TYPE_DIRECTORY) return removeTree(proper.get(), Removal::kContents);
   return kTreeErrors.fail(ZERR_TYPE, ZTREE_ERROR_TARGET, "ensure-empty",
                           "a non-directory object occupies the requested directory path");
 }

@@ -8,9 +8,6 @@ namespace zrt::file {
 
 inline constexpr ErrorDomain kTreeErrors{"zrt.tree"};
 
-// The system follows the link in "link/" even when it is told not to follow links.
-Owned<char> withoutTrailingSlashes(cstr path);
-
 // Fails with the message when something other than a directory is there.
 [[nodiscard]] bool checkIsDirectory(platform::Place place, bool follow, zfileinfo* info,
                                     cstr operation, cstr message);

@@ -274,6 +274,7 @@ TEST_F(Tree, RemovalTakesLinksButNotWhatTheyLeadTo) {
   EXPECT_TRUE(copy(0) && zrtDirRemoveAll(target.c_str()) && !fs::exists(target));
   EXPECT_TRUE(zrtDirEnsureEmpty(source.c_str()) && fs::is_empty(source));
   EXPECT_TRUE(zrtDirEnsureEmpty((target + "/a/b").c_str()) && fs::exists(target + "/a/b"));
+  EXPECT_TRUE(zrtDirRemoveAll((target + "/a/..").c_str()) && !fs::exists(target));
 }
 
 // Only ever tried where "/" is the test's own folder.
