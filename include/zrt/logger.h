@@ -112,7 +112,8 @@ ZRT_API cstr zrtLogLevelName(zloglevel eLevel);
 /* Refuses ZLOG_OFF, an unknown field type, and a size or count without its data. */
 ZRT_API ZRT_NODISCARD bool zrtLogRecordValidate(const zlogrecord* pRecord);
 
-/* These copy and retain nothing. */
+/* These copy and retain nothing. An array of them needs its size in a script, because the script
+ * compiler can't count them: `zlogfield fields[2] = {zrtLogFieldInt(...), ...};`. */
 ZRT_API zlogfield zrtLogFieldNull(zstrview tName);
 ZRT_API zlogfield zrtLogFieldBool(zstrview tName, bool bValue);
 ZRT_API zlogfield zrtLogFieldInt(zstrview tName, int64 iValue);
