@@ -313,7 +313,8 @@ ZRT_API str zrtLogJson(const zlogrecord* pRecord, const zlogjsonconfig* pConfig,
 
 /* ---- The console sink ----
  *
- * Text lines, each in one piece. On a terminal invalid UTF-8 is replaced by U+FFFD. */
+ * Text lines, each in one piece. On a terminal U+FFFD takes the place of invalid UTF-8 and of the
+ * control characters beyond ASCII. */
 
 typedef enum zlogconsoletarget {
   ZLOG_CONSOLE_STDOUT = 0,

@@ -25,10 +25,22 @@ bool isConfig(const zlogconsoleconfig& config) {
          uint32(config.Color) <= ZLOG_CONSOLE_COLOR_ALWAYS && isTextConfig(config.Text);
 }
 
+// A terminal takes U+0080 to U+009F for commands, and they would come past the escaping of ASCII.
+bool appendPrintable(std::string_view text, text::StringBuilder& line) {
+  size_t done = 0;
+  for (size_t at = 0; (at = text.find('\xC2', at)) != text.npos; at += 2) {
+    if (uint8(text[at + 1]) >= 0xA0) continue;
+    if (!line.append(text.substr(done, at - done)) || !line.append("\uFFFD")) return false;
+    done = at + 2;
+  }
+  return line.append(text.substr(done));
+}
+
 // The text format cuts only at ASCII characters, so each piece can be repaired by itself.
 bool appendRepaired(zbytesview piece, ptr builder) {
-  return repairUtf8(asText(piece),
-                    [&](std::string_view run) { return appendTo(bytesView(run), builder); });
+  return repairUtf8(asText(piece), [&](std::string_view run) {
+    return appendPrintable(run, *static_cast<text::StringBuilder*>(builder));
+  });
 }
 
 struct Stream {

@@ -45,14 +45,14 @@ TEST(ConsoleSink, ATerminalGetsColourAndValidText) {
   if (master < 0 || unlockpt(master) != 0) GTEST_SKIP() << "no pseudo-terminals";
   withErrorsTo(open(ptsname(master), O_WRONLY | O_NOCTTY), [] {
     zrtEnvSet("NO_COLOR", "");
-    say(newConsole(ZLOG_CONSOLE_STDERR, ZLOG_CONSOLE_COLOR_AUTO), "a\xff");
+    say(newConsole(ZLOG_CONSOLE_STDERR, ZLOG_CONSOLE_COLOR_AUTO), "a\xff\u009b7m\u00e9");
     zrtEnvRemove("NO_COLOR");
     say(newConsole(ZLOG_CONSOLE_STDERR, ZLOG_CONSOLE_COLOR_AUTO), "b");
   });
   std::string shown;
   for (char byte; read(master, &byte, 1) == 1;) shown += byte;
   close(master);
-  EXPECT_EQ(shown, "a\uFFFD\r\n\e[39mb\r\n\e[0m");
+  EXPECT_EQ(shown, "a\uFFFD\uFFFD7m\u00e9\r\n\e[39mb\r\n\e[0m");
 }
 
 TEST(ConsoleSink, AnErrorHandlerThatLogsTheSinksOwnFailureIsTurnedAway) {
