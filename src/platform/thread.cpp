@@ -3,17 +3,23 @@
 #include <pthread.h>
 #include <sched.h>
 #include <signal.h>
+#include <sys/mman.h>
 #include <unistd.h>
 
 #include <cerrno>
 #include <initializer_list>
 
 namespace zrt::platform {
+namespace {
+
+constexpr size_t kSignalStackSize = 64 << 10;
+
+}  // namespace
 
 int startThread(void* (*body)(void*), void* argument, size_t stackSize) {
   if (stackSize > PTRDIFF_MAX) return ENOMEM;
   // The C library takes a thread's own variables out of its stack.
-  constexpr size_t kReserve = sizeof(SignalStack) + (32 << 10);
+  constexpr size_t kReserve = 32 << 10;
   pthread_attr_t attributes;
   pthread_attr_init(&attributes);
   pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
@@ -33,14 +39,21 @@ int startThread(void* (*body)(void*), void* argument, size_t stackSize) {
 }
 
 SignalStack::SignalStack() {
-  stack_t present, own{.ss_sp = memory_, .ss_size = sizeof memory_};
-  installed_ = sigaltstack(nullptr, &present) == 0 && (present.ss_flags & SS_DISABLE) &&
-               sigaltstack(&own, nullptr) == 0;
+  stack_t present;
+  if (sigaltstack(nullptr, &present) != 0 || !(present.ss_flags & SS_DISABLE)) return;
+  void* memory = mmap(nullptr, kSignalStackSize, PROT_READ | PROT_WRITE,
+                      MAP_PRIVATE | MAP_ANONYMOUS | MAP_STACK, -1, 0);
+  if (memory == MAP_FAILED) return;
+  memory_ = memory;
+  stack_t own{.ss_sp = memory_, .ss_size = kSignalStackSize};
+  sigaltstack(&own, nullptr);
 }
 
 SignalStack::~SignalStack() {
+  if (!memory_) return;
   stack_t none{.ss_flags = SS_DISABLE};
-  if (installed_) sigaltstack(&none, nullptr);
+  sigaltstack(&none, nullptr);
+  munmap(memory_, kSignalStackSize);
 }
 
 uint32_t threadId() {

@@ -7,12 +7,13 @@
 namespace zrt::platform {
 
 // Starts a detached thread with INT, TERM and HUP blocked. It has `stackSize` bytes of stack (0:
-// 8 MiB), and room for a SignalStack besides. Returns 0 or an errno value.
+// 8 MiB). Returns 0 or an errno value.
 int startThread(void* (*body)(void*), void* argument, size_t stackSize);
 
-// While this lives, the thread that made it runs its SA_ONSTACK signal handlers here, so that a
-// crash can be reported even when the stack has overflowed. Declare it in the thread's first frame;
-// `main` should have one too. A thread that has such a stack already keeps it.
+// While this lives, the thread that made it runs its SA_ONSTACK signal handlers on memory of their
+// own, so that a crash can be reported even when the stack has overflowed. Declare it in the
+// thread's first function; `main` should have one too. A thread that has such a stack already keeps
+// it.
 class SignalStack {
  public:
   SignalStack();
@@ -20,8 +21,9 @@ class SignalStack {
   ~SignalStack();
 
  private:
-  bool installed_;
-  char memory_[64 << 10];
+  // Not a part of this object: the compiler's protection against stack clashes touches each page of
+  // a large frame, which took most of the time of starting a thread.
+  void* memory_ = nullptr;
 };
 
 // The system's id of the calling thread: never 0, and reused after the thread has ended.
