@@ -92,7 +92,8 @@ ZRT_API bool zrtPathSetTimes(cstr sPath, bool bFollow, const ztime* pAccessed,
 ZRT_API bool zrtPathSetMode(cstr sPath, bool bFollow, uint32 iMode);
 /* Fails as unsupported: Linux has no attribute word. */
 ZRT_API bool zrtPathSetAttributes(cstr sPath, uint32 iAttributes);
-/* Renames a file, link or directory within one file system, and commits the new name to disk. */
+/* Renames a file, link or directory within one file system, and commits the new name to disk. Two
+ * hard links to one file both stay. */
 ZRT_API bool zrtPathRename(cstr sSource, cstr sTarget, bool bReplace);
 
 /* ---- Open files ----

@@ -1,9 +1,10 @@
 /* Child processes: starting, talking to, awaiting and stopping them, or all of it in one call.
  *
  * A child gets descriptors 0, 1 and 2 and no others, default signal handling and an empty signal
- * mask. Texts are bytes and reach it unchanged. Any thread may use a process that it holds a
- * reference to. Whatever waits here blocks its thread, so on a network worker use
- * zrtProcessWaitAsync or hand the call to a task pool. */
+ * mask. It may open as many files as the server, which is the most that the system allows; for a
+ * program that minds, run `ulimit -n 1024; exec program` by the shell. Texts are bytes and reach it
+ * unchanged. Any thread may use a process that it holds a reference to. Whatever waits here blocks
+ * its thread, so on a network worker use zrtProcessWaitAsync or hand the call to a task pool. */
 #ifndef ZRT_PROCESS_H
 #define ZRT_PROCESS_H
 
