@@ -30,7 +30,7 @@ struct Datagram {
   znetaddr remote;
   znetdgramcontrol control;
   znetref payload;  // Without a release procedure if it was copied.
-  bool failedOnce;
+  int error;        // Of the first try, or 0.
 };
 
 using DatagramPtr = Handle<Datagram, Datagram::free>;

@@ -14,6 +14,7 @@ znetudp::znetudp(znetworker* worker, SocketPtr socket, const UdpSetup& setup)
       outbox_(config.SendPacketLimit, config.SendLimit),
       packets_(config.ReceiveQueueLimit, config.ReceiveQueueByteLimit, config.Overflow),
       errorPackets_(config.ErrorQueueLimit, config.ErrorQueueByteLimit, config.ErrorOverflow),
+      sender_(setup.sender),
       socket_(std::move(socket)) {
   data = setup.data;
   readable_.bind<&znetudp::onReadable>(this);

@@ -28,6 +28,7 @@ struct UdpSetup {
   ptr data;
   znetaddr local;
   const znetaddr* peer;
+  znetaddr sender = {};  // The peer as the system names it.
 };
 
 }  // namespace zrt::net
@@ -135,6 +136,7 @@ struct znetudp final : zrt::net::WorkerObject {
   zrt::ErrorPtr error_;
 
   // The worker's.
+  const znetaddr sender_;       // Of a connected socket, the only one that it hears.
   zrt::net::SocketPtr socket_;  // Null in the last steps of closing.
   zrt::net::Operation readable_, errorQueued_, writable_;
   bool advanceFollows_ = false;

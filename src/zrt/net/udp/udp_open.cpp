@@ -75,7 +75,7 @@ bool configure(Socket* socket, const znetudpconfig& config) {
   return !config.ReceiveMeta || zrtNetSocketDgramMetaSet(socket, config.ReceiveMeta);
 }
 
-// Leaves the bound address in the setup. Connecting a datagram socket never has to wait.
+// Leaves the addresses at both ends in the setup. Connecting a datagram socket never has to wait.
 SocketPtr openSocket(UdpSetup* setup) {
   SocketPtr socket(zrtNetSocketOpen(static_cast<znetfamily>(setup->local.Family), ZNET_SOCKET_DGRAM,
                                     ZNET_SOCKET_NONBLOCK));
@@ -83,7 +83,8 @@ SocketPtr openSocket(UdpSetup* setup) {
       !zrtNetSocketBind(socket.get(), &setup->local)) {
     return nullptr;
   }
-  if (setup->peer && zrtNetSocketConnect(socket.get(), setup->peer) != ZNET_RESULT_OK) {
+  if (setup->peer && (zrtNetSocketConnect(socket.get(), setup->peer) != ZNET_RESULT_OK ||
+                      !zrtNetSocketRemote(socket.get(), &setup->sender))) {
     return nullptr;
   }
   return zrtNetSocketLocal(socket.get(), &setup->local) ? std::move(socket) : nullptr;

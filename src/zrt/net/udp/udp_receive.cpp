@@ -43,6 +43,9 @@ void znetudp::receiveFailed(int systemCode) {
 }
 
 void znetudp::deliver(const znetdgramrecv& item) {
+  // The system keeps strangers away only from the moment of the connect, and the port was bound
+  // before that.
+  if (isConnected() && !zrtNetAddrEqual(&item.Remote, &sender_)) return;
   receivedPackets_ += 1;
   receivedBytes_ += item.Size;
   znetudpmessage message{item.Remote, item.Meta,

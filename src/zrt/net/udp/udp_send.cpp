@@ -2,7 +2,8 @@
 //
 // The system has one way to tell that an earlier datagram met an error: it fails the next call,
 // even a send to somebody else, and that datagram stays unsent. This happens to connected sockets
-// and to those with an error queue, so there a datagram that fails gets a second try.
+// and to those with an error queue. If the queue shows that it was so, the datagram is tried again.
+// A connected socket that has no queue to ask gives each datagram a second try.
 #include "zrt/core/checked.h"
 #include "zrt/net/socket_checks.h"
 #include "zrt/net/udp/udp.h"
@@ -116,13 +117,15 @@ BatchOutcome znetudp::offer() {
 }
 
 void znetudp::sendFailed(int systemCode) {
-  // A local error is what the system says about this very datagram.
   uint32 queued = config.ReceiveErrors ? receiveErrors() : 0;
-  bool mayBeOlder = (isConnected() || queued) && !(queued & 1 << ZNET_DGRAM_ERROR_LOCAL);
-  bool again = mayBeOlder && !std::exchange(outbox_.line().front()->failedOnce, true);
-  if (again && queued) return;  // The error queue has told of it.
-  reportError(kSendUdp.failSystem(systemCode, "UDP send failed"), sendErrors_);
-  if (!again) finishDatagram();
+  // A local error is what the system says about this very datagram.
+  bool isLocal = queued & 1 << ZNET_DGRAM_ERROR_LOCAL;
+  if (queued && !isLocal) return;  // It was about others, and the error queue has told of it.
+  int earlier = std::exchange(outbox_.line().front()->error, systemCode);
+  if (systemCode != earlier) {
+    reportError(kSendUdp.failSystem(systemCode, "UDP send failed"), sendErrors_);
+  }
+  if (earlier || isLocal || !isConnected()) finishDatagram();
 }
 
 void znetudp::finishDatagram() {

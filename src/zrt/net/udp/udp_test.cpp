@@ -331,6 +331,30 @@ TEST_F(Udp, AReceiveThatTimesOutTakesNothing) {
   }
 }
 
+// Its port is bound just before it is connected, and the stranger tries to be heard in between.
+TEST_F(Udp, AConnectedSocketHearsOnlyItsPeer) {
+  config.ExclusiveAddress = false;
+  config.ReusePort = true;
+  SocketPtr holder = openSocket(ZNET_SOCKET_DGRAM);  // Of the port. It hears only itself.
+  ASSERT_TRUE(zrtNetSocketSet(holder.get(), ZNET_OPTION_REUSE_PORT, 1) &&
+              zrtNetSocketBind(holder.get(), &local) && zrtNetSocketLocal(holder.get(), &local) &&
+              zrtNetSocketConnect(holder.get(), &local) == ZNET_RESULT_OK);
+  BoundSocket stranger(ZNET_SOCKET_DGRAM);
+  std::atomic<bool> over = false;
+  race({[&] {
+          size_t sent;
+          while (!over) zrtNetSocketSendTo(stranger.get(), "stranger", 8, &sent, &local);
+        },
+        [&] {
+          for (size_t i = 0; i < rounds(100, 5000); i++) {
+            open(&peer.address);
+            peerSends("peer");
+            EXPECT_EQ(takeText(zrtNetUdpReceiveWait(udp, soon(), nullptr)), "peer");
+          }
+          over = true;
+        }});
+}
+
 TEST_F(Udp, AConnectedSocketReportsARefusalAndStillSendsTheNextDatagram) {
   ClosedPort closed;
   open(&closed.address);
@@ -345,6 +369,17 @@ TEST_F(Udp, AConnectedSocketReportsARefusalAndStillSendsTheNextDatagram) {
   });
   ASSERT_TRUE(zrtNetUdpWait(udp, ZNET_UDP_WAIT_DRAIN, soon(), nullptr));
   EXPECT_EQ(stats().SentPackets, 2u);
+}
+
+TEST_F(Udp, ReportsADatagramThatCannotBeSentOnce) {
+  open(&peer.address);
+  engine.run([&] {
+    znetdgramcontrol control{.Flags = ZNET_DGRAM_CONTROL_SOURCE, .Source = ipAddress("192.0.2.1")};
+    EXPECT_EQ(zrtNetUdpSendMsg(udp, nullptr, &control, "lost", 4), ZNET_RESULT_OK);
+    send("next", nullptr);
+  });
+  EXPECT_EQ(peerHears(), "next");
+  EXPECT_EQ(logUntil("drain"), "open;UDP send failed;drain;");
 }
 
 TEST_F(Udp, ADatagramToAClosedPortArrivesInTheErrorQueueAndCostsNoOther) {
