@@ -49,7 +49,9 @@ typedef enum znetudpwait {
 } znetudpwait;
 
 /* Start from zrtNetUdpConfigInit: zeros are not the defaults. A queue limit of 0 queues nothing.
- * On this platform the two concurrencies have no effect: datagrams move in batches, in order. */
+ * On this platform the two concurrencies have no effect: datagrams move in batches, in order.
+ * ReceiveSize doesn't hold for a socket that collects SEGMENT_SIZE: joined datagrams would be cut
+ * like one. */
 typedef struct znetudpconfig {
   size_t ReceiveSize;            /* the most that is kept of a datagram, 1 to 65535: 2048 */
   uint32 ReceiveConcurrency;     /* 1 to 64: 1 */

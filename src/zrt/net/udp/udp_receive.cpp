@@ -19,14 +19,16 @@ Failed failQueue(zerrkind kind, cstr operation, cstr message) {
 }  // namespace
 
 void znetudp::receive() {
-  size_t most = std::min<size_t>(
-      {config.ReceiveBatch, ZNET_DGRAM_BATCH_MAX, kMostScratch / config.ReceiveSize});
-  uint8* scratch = worker()->scratch(most * config.ReceiveSize);
+  // Datagrams that the system has joined arrive as one, and would be cut as one.
+  bool joined = config.ReceiveMeta & ZNET_DGRAM_META_SEGMENT_SIZE;
+  size_t room = joined ? UINT16_MAX : config.ReceiveSize;
+  size_t most = std::min<size_t>({config.ReceiveBatch, ZNET_DGRAM_BATCH_MAX, kMostScratch / room});
+  uint8* scratch = worker()->scratch(most * room);
   if (!scratch) return failWith({}, receiveErrors_);
   znetdgramrecv items[ZNET_DGRAM_BATCH_MAX];
   for (size_t i = 0; i < most; i++) {
-    items[i].Data = scratch + i * config.ReceiveSize;
-    items[i].Capacity = config.ReceiveSize;
+    items[i].Data = scratch + i * room;
+    items[i].Capacity = room;
   }
   for (size_t left = config.ReceiveBatch; left && socket_->reads.ready && !requested(kClose);) {
     BatchOutcome batch = socket_->receiveBatch({items, std::min(most, left)});

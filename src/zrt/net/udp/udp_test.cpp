@@ -204,6 +204,21 @@ TEST_F(Udp, KeepsTheOrderOfAllFormsOfSendAndCarriesControlsAndMetadata) {
   EXPECT_EQ(released, 1);
 }
 
+TEST_F(Udp, ReceivesJoinedDatagramsWhole) {
+  config.ReceiveMeta = ZNET_DGRAM_META_SEGMENT_SIZE;
+  open();
+  if (!(udp->controlAvailable & ZNET_DGRAM_CONTROL_SEGMENT_SIZE)) GTEST_SKIP() << "no segments";
+  std::string sent = pattern(3 * config.ReceiveSize), received;
+  znetdgramcontrol control{.Flags = ZNET_DGRAM_CONTROL_SEGMENT_SIZE, .SegmentSize = 1000};
+  zrtNetUdpSendMsg(udp, &address, &control, sent.data(), sent.size());
+  while (received.size() < sent.size()) {
+    UdpPacketPtr packet(zrtNetUdpReceiveWait(udp, soon(), nullptr));
+    ASSERT_TRUE(packet && !zrtNetUdpPacketTruncated(packet.get()));
+    received += textOf(packet.get());
+  }
+  EXPECT_EQ(received, sent);
+}
+
 TEST_F(Udp, HoldsSendsToItsBudgetsAndSendsThemBeforeItCloses) {
   config.SendLimit = 10;
   config.SendHighWater = 6;
