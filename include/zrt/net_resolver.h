@@ -24,8 +24,9 @@ ZRT_API bool zrtNetResolveOne(znetaddr* pAddress, cstr sHost, uint16 iPort, znet
 
 typedef struct znetresolver znetresolver;
 
-/* Runs on a resolver's thread and gets the host in small letters. It returns a new list, all of the
- * family asked for and with the port 0, or NULL with the current error set. */
+/* Runs on a resolver's thread and gets the host in small letters, but for an interface after "%".
+ * It returns a new list, all of the family asked for and with the port 0, or NULL with the current
+ * error set. */
 typedef znetaddrlist* (*znetresolverlookup)(cstr sHost, znetfamily eFamily, ptr pData);
 
 /* Start from zrtNetResolverConfigInit: zeros are not the defaults. */

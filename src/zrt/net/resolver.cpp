@@ -29,7 +29,10 @@ Owned<Question> Question::create(std::string_view host, znetfamily family) {
   if (!question) return nullptr;
   auto* key = reinterpret_cast<char*>(question.get() + 1);
   key[0] = family;
-  *std::transform(host.begin(), host.end(), key + 1, ascii::toLower) = '\0';
+  char *name = key + 1, *end = std::copy(host.begin(), host.end(), name);
+  *end = '\0';
+  // The name of an interface may follow a "%", and has to stay as it is.
+  std::transform(name, std::find(name, end, '%'), name, ascii::toLower);
   return question;
 }
 

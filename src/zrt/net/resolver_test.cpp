@@ -90,6 +90,11 @@ TEST_F(Resolver, AsksAgainWhenAnAnswerHasExpiredOrWasNotKept) {
   EXPECT_EQ(resolver.stats().CachedResults, 1);
 }
 
+TEST_F(Resolver, KeepsTheLettersOfAnInterface) {
+  resolver.names["fe80::a%enP4"] = {ipAddress("fe80::a%4")};
+  EXPECT_EQ(answer("FE80::A%enP4"), "[fe80::a%4]:0");
+}
+
 TEST_F(Resolver, DistrustsItsLookup) {
   resolver.names["port"] = {ipAddress("127.0.0.1", 80)};
   EXPECT_EQ(answer("port"), "resolver lookup returned an invalid address list");
