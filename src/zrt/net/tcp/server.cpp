@@ -112,6 +112,7 @@ bool znetserver::bindAll(const znetserverconfig& config, const znetstreamevents*
         endpoint.Distribution = ZNET_ACCEPT_LOCAL;
         endpoint.ReusePort = true;
         endpoint.ExclusiveAddress = false;
+        endpoint.ReuseAddress = true;  // It may be held by old connections of the other mode.
       }
       if (!bind(index, streamEvents)) return false;
     }

@@ -15,16 +15,18 @@ class TcpServer : public testing::Test {
     config.Additional = &second;
     config.AdditionalCount = 1;
   }
-  ~TcpServer() {
-    if (!server) return;
-    zrtNetServerClose(server);
-    EXPECT_TRUE(eventually([&] { return closes == 1; }));
-    zrtNetServerDestroy(server);
-  }
+  ~TcpServer() { stop(); }
 
   bool start() {
     server = zrtNetServerStart(engine, &config, &events, nullptr, this);
     return server != nullptr;
+  }
+  void stop() {
+    if (!server) return;
+    zrtNetServerClose(server);
+    EXPECT_TRUE(eventually([&] { return closes == 1; }));
+    zrtNetServerDestroy(std::exchange(server, nullptr));
+    closes = 0;
   }
   uint16 port(size_t endpoint) const {
     znetaddr address = {};
@@ -75,6 +77,20 @@ TEST_F(TcpServer, ListensOnEveryWorkerAndEndsWithAnyOfItsListeners) {
   EXPECT_EQ(stats().ClosedListeners, 6u);
   EXPECT_EQ(stats().Accepted, 20u);
   EXPECT_FALSE(zrtNetServerListener(server, 0));
+}
+
+// Its connections are timing out then, and still hold the port.
+TEST_F(TcpServer, RestartsAtOnceAlsoInTheOtherMode) {
+  events.Accept = greet;
+  for (znetservermode mode : {ZNET_SERVER_SHARED, ZNET_SERVER_REUSE_PORT, ZNET_SERVER_SHARED}) {
+    config.Mode = mode;
+    ASSERT_TRUE(start());
+    config.Listen.Address.Port = port(0);
+    Peer peer;
+    peer.connect(port(0));
+    EXPECT_EQ(peer.receive(), "0");
+    stop();
+  }
 }
 
 TEST_F(TcpServer, QueuesStreamsOfAllEndpointsUpToItsLimit) {
