@@ -38,6 +38,12 @@ TEST(Socks5, OpensTunnelsAndLeavesWhatFollowsTheReply) {
                 "050100"
                 "050100010102030401bb",
                 "10.0.0.1"},
+               {ZNET_PROXY_AUTH_NONE, "[::1]",
+                "0500"
+                "050000010a0000010050",
+                "050100"
+                "050100040000000000000000000000000000000101bb",
+                "10.0.0.1"},
                {ZNET_PROXY_AUTH_REQUIRED, "ab",
                 "0502"
                 "0100"

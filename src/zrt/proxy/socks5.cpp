@@ -3,7 +3,7 @@
 
 #include "zrt/core/bytes.h"
 #include "zrt/crypto/secret.h"
-#include "zrt/net/address.h"
+#include "zrt/net/lookup.h"
 #include "zrt/proxy/handshake.h"
 
 namespace zrt::proxy {
@@ -43,10 +43,6 @@ Failed failRefused(uint8 code) {
                          code < std::size(kRefusals)
                              ? kRefusals[code]
                              : "SOCKS5 proxy returned an unknown failure code");
-}
-
-bool isNumeric(std::string_view host, znetaddr* address) {
-  return net::parseAddress(address, host, 0, true) == net::AddressParse::kParsed;
 }
 
 class Socks5Handshake final : public znetproxyhandshake {
@@ -121,7 +117,7 @@ class Socks5Handshake final : public znetproxyhandshake {
       message.u8(kVersion);
       message.u8(kConnectCommand);
       message.u8(0);
-      if (znetaddr address; isNumeric(host_.view(), &address)) {
+      if (znetaddr address; net::parseNumericHost(host_.view(), 0, &address)) {
         bool v4 = address.Family == ZNET_FAMILY_IPV4;
         message.u8(v4 ? kIPv4 : kIPv6);
         message.put(ByteSpan(address.Address, v4 ? 4 : 16));
@@ -196,7 +192,7 @@ HandshakePtr newSocks5Handshake() { return HandshakePtr(new (onHeap()) Socks5Han
 bool checkSocks5Target(const znetproxy* proxy, std::string_view host, cstr operation) {
   znetaddr address;
   return proxy->info.Type != ZNET_PROXY_SOCKS5 || host.size() <= kLongestSocksField ||
-         isNumeric(host, &address) ||
+         net::parseNumericHost(host, 0, &address) ||
          failLimit(operation, "SOCKS5 target host exceeds the protocol limit");
 }
 
