@@ -62,6 +62,13 @@ OptionName nameOf(SocketOption option, znetfamily family) {
 constexpr int kPathMtuModes[] = {IP_PMTUDISC_WANT, IP_PMTUDISC_DO, IP_PMTUDISC_DONT,
                                  IP_PMTUDISC_PROBE};
 
+// What a dual-stack socket exchanges with IPv4 peers follows the IPv4 options.
+bool isNeededTwice(SocketOption option) {
+  using enum SocketOption;
+  return option == kHopLimit || option == kTrafficClass || option == kPathMtuMode ||
+         option == kReceiveHopLimit || option == kReceiveTrafficClass || option == kReceiveErrors;
+}
+
 int set(int socket, OptionName option, const auto& value) {
   return errorOf(setsockopt(socket, option.level, option.name, &value, sizeof value));
 }
@@ -172,10 +179,8 @@ int setOption(int socket, znetfamily family, SocketOption option, int value) {
   using enum SocketOption;
   OptionName name = nameOf(option, family);
   if (option == kLinger) return set(socket, name, linger{value >= 0, std::max(value, 0)});
-  if (option == kPathMtuMode) return set(socket, name, kPathMtuModes[value]);
-  // The IPv4 datagrams that a dual-stack socket receives follow the IPv4 options.
-  if (family == ZNET_FAMILY_IPV6 &&
-      (option == kReceiveHopLimit || option == kReceiveTrafficClass || option == kReceiveErrors)) {
+  if (option == kPathMtuMode) value = kPathMtuModes[value];
+  if (family == ZNET_FAMILY_IPV6 && isNeededTwice(option)) {
     set(socket, nameOf(option, ZNET_FAMILY_IPV4), value);
   }
   return set(socket, name, value);

@@ -28,7 +28,7 @@ znetresult sendWith(znetsocket socket, std::string_view text, znetaddr remote,
   return zrtNetSocketSendMsg(socket, text.data(), text.size(), &sent, &remote, &control);
 }
 
-TEST(Datagram, ControlsOfTheSenderArriveAsMetadata) {
+TEST(Datagram, ControlsAndOptionsOfTheSenderArriveAsMetadata) {
   const struct {
     cstr bound, source, destination;
   } cases[] = {{"0.0.0.0", "127.0.0.3", "127.0.0.2"},
@@ -58,6 +58,13 @@ TEST(Datagram, ControlsOfTheSenderArriveAsMetadata) {
     EXPECT_NE(got.meta.Interface, 0u);
     EXPECT_EQ(got.meta.HopLimit, 7);
     EXPECT_EQ(got.meta.TrafficClass, 0x28);
+
+    ASSERT_TRUE(zrtNetSocketSet(socket.get(), ZNET_OPTION_HOP_LIMIT, 9) &&
+                zrtNetSocketSet(socket.get(), ZNET_OPTION_TRAFFIC_CLASS, 0x50));
+    ASSERT_EQ(sendWith(socket.get(), "pong", self, {}), ZNET_RESULT_OK);
+    Datagram next(socket.get());
+    EXPECT_EQ(next.meta.HopLimit, 9);
+    EXPECT_EQ(next.meta.TrafficClass, 0x50);
 
     ASSERT_TRUE(zrtNetSocketDgramMetaSet(socket.get(), ZNET_DGRAM_META_DESTINATION));
     ASSERT_EQ(sendWith(socket.get(), "", self, {}), ZNET_RESULT_OK);
