@@ -33,6 +33,7 @@ const int kOutOfMemory = ENOMEM;
 const int kNotFound = ENOENT;
 const int kWouldBlock = EAGAIN;
 const int kNoLock = ENOLCK;
+const int kRefused = ECONNREFUSED;
 
 bool wouldBlock(int code) { return code == EAGAIN || code == EINPROGRESS || code == EALREADY; }
 

@@ -13,7 +13,7 @@ const char* errorText(int code);
 // For reporting a failed allocation where only a code can travel.
 extern const int kOutOfMemory;
 // For failures that the runtime finds itself, where the system would have given these.
-extern const int kNotFound, kWouldBlock, kNoLock;
+extern const int kNotFound, kWouldBlock, kNoLock, kRefused;
 
 // The call would have had to wait, or a connect is still under way.
 bool wouldBlock(int code);

@@ -1,6 +1,7 @@
 // A stream's turns, and how it comes to be open.
 #include "zrt/net/tcp/stream.h"
 
+#include "platform/system_error.h"
 #include "zrt/net/address.h"
 #include "zrt/net/engine.h"
 
@@ -187,6 +188,10 @@ void znetstream::connected(Outcome outcome) {
   znetaddr peer;
   if (!zrtNetSocketLocal(socket_.get(), &local_) || !zrtNetSocketRemote(socket_.get(), &peer)) {
     return failWith({});
+  }
+  // For a local port without a listener, the system may choose that port for this end too.
+  if (zrtNetAddrEqual(&local_, &peer)) {
+    return failWith(kConnect.failSystem(platform::kRefused, "TCP connect failed"));
   }
   {
     Lock lock(waits_.mutex);

@@ -33,6 +33,16 @@ TEST_F(Stream, RefusedConnectFailsWithoutOpening) {
   EXPECT_FAILS(zrtNetStreamLocal(stream, &address), ZERR_STATE);
 }
 
+TEST_F(Stream, IsNeverItsOwnPeer) {
+  server.close();
+  engine.run([&] {
+    dial();
+    ASSERT_TRUE(zrtNetSocketBind(zrtNetStreamSocket(stream), &address));  // As the system may.
+  });
+  EXPECT_EQ(log.until("close"), "close:-1");
+  EXPECT_EQ(zrtErrorSystemCode(zrtNetStreamError(stream)), ECONNREFUSED);
+}
+
 TEST_F(Stream, UnansweredConnectTimesOut) {
   server.listen(0);
   ASSERT_TRUE(peer.connect(address.Port));  // Fills the backlog.
