@@ -30,6 +30,22 @@ void ServiceInit(CVN_HostInfo* host) {
 void ServiceUnit(CVN_HostInfo* host) { zrtNetStreamClose(stream); }
 """
 
+LEFT_OPEN = """
+static void heard(znetudp* udp, const znetudpmessage* message, ptr data) {
+  puts("> heard");
+  zrtNetUdpClose(udp);
+}
+void ServiceInit(CVN_HostInfo* host) {
+  znetudpevents events = {.Receive = heard};
+  znetaddr address;
+  zrtNetAddrLoopback(&address, ZNET_FAMILY_IPV4, 0);
+  znetudp* udp = zrtNetUdpBind(host->Server->Engine, &address, 0, NULL, &events, NULL);
+  zrtNetUdpLocal(udp, &address);
+  zrtNetUdpDestroy(udp);
+  printf("> ready on %d\\n", address.Port);
+}
+"""
+
 LAST_LEASE = """
 static void late(znetworker* worker, uint64 id, znetresult result, ptr server) {
   cvnServerRelease(server);
@@ -133,6 +149,15 @@ class Reload(ReloadTest):
         with listener.accept()[0] as peer, peer.makefile("rb") as received:
             self.assertEqual(len(received.read()), 1_000_000)
         self.server.wait_for("> closed").wait_for("finalized: server 'b'")
+
+    def test_a_udp_socket_that_was_left_open_keeps_its_script(self):
+        self.replace_script(LEFT_OPEN)
+        self.wait_until_finalized(1)
+        time.sleep(0.5)
+        port = int(re.search(r"> ready on (\d+)", self.server.output)[1])
+        with socket.socket(type=socket.SOCK_DGRAM) as client:
+            client.sendto(b"still there?", ("127.0.0.1", port))
+        self.server.wait_for("> heard").wait_for("finalized: server 'b'")
 
     def test_a_callback_may_give_back_the_last_lease_on_its_own_code(self):
         self.replace_script(LAST_LEASE)

@@ -83,7 +83,8 @@ class Script {
   bool retired() const { return retired_; }
   bool published() const { return published_; }
 
-  // On a network worker: whether one of its streams has a procedure of this script as an event.
+  // On a network worker: whether one of its streams or UDP sockets has a procedure of this script
+  // as an event.
   bool hasStreamsHere() const;
 
   CVN_HostInfo* const host;  // Must outlive the script.

@@ -1,7 +1,7 @@
-// Which code the streams of a worker may still call.
+// Which code the streams and UDP sockets of a worker may still call.
 //
 // How long a stream takes to close is up to its peer, so whoever unloads code has to ask. Each
-// worker keeps the notes of its own streams, and only that worker touches them.
+// worker keeps the notes of its own objects, and only that worker touches them.
 #pragma once
 
 #include <cstring>

@@ -55,7 +55,8 @@ class WorkerObject {
 
   virtual void onScheduled() = 0;
 
-  // For a stream, once and on its worker: makes its owner's procedures known until it retires.
+  // For a stream or UDP socket, once and on its worker: makes its owner's procedures known until it
+  // retires.
   void noteCallbacks(const auto& events) { callbacks_.post(Region::of(&events)); }
 
   // Gives up the pin; the caller's last act is then to release the worker's reference. False while

@@ -69,6 +69,7 @@ void znetudp::watchSocket() {
 void znetudp::onScheduled() {
   turn([&] {
     if (state_ != ZNET_UDP_OPENING || requested(kClose)) return;
+    noteCallbacks(events_);
     state_ = ZNET_UDP_OPEN;
     if (events_.Open) events_.Open(this, data);
   });
