@@ -16,6 +16,8 @@ constexpr ztime kStampError = ZRT_TIME_SECOND;
 
 std::string_view lastName(std::string_view path) { return path.substr(path.rfind('/') + 1); }
 
+std::string_view nameOf(const Owned<char>& path) { return lastName(path.get()); }
+
 // A directory that we may not list is somebody else's, and counts as empty.
 bool listInto(Vector<Owned<char>>& paths, cstr directory) {
   platform::Listing listing;
@@ -46,6 +48,11 @@ bool SecretFiles::collect(Config& config) {
   for (ServerRecord& server : config.servers) {
     for (const CVN_HostInfo& host : server.allHosts) whole &= add(host.DevFile) && add(host.TlsKey);
   }
+  auto order = [](const Owned<char>& path) {
+    return std::pair(nameOf(path), std::string_view(path.get()));
+  };
+  std::ranges::sort(paths_, {}, order);
+  paths_.truncate(std::ranges::unique(paths_, {}, order).begin() - paths_.begin());
   store_ = resolveAppPath(kAcmeStoreName);
   return whole && store_;
 }
@@ -54,19 +61,15 @@ bool SecretFiles::add(cstr path, cstr below) {
   if (isBlank(path)) return true;
   Owned<char> resolved = resolveAppPath(path);
   if (resolved && below) resolved.reset(zrtPathJoin(resolved.get(), below));
-  auto same = [&](const Owned<char>& known) {
-    return std::string_view(known.get()) == resolved.get();
-  };
-  return resolved && (std::ranges::any_of(paths_, same) || paths_.push(std::move(resolved)));
+  return resolved && paths_.push(std::move(resolved));
 }
 
 bool SecretFiles::contains(std::string_view path, const zfileinfo& file) {
   std::string_view name = lastName(path);
   if (platform::isCrashFile(name, file.Mode)) return true;
   // A file that came with a renamed directory can be new in its place, though it has not changed.
-  auto namesake = [&](const Owned<char>& secret) { return lastName(secret.get()) == name; };
-  bool suspect =
-      path.find(kAcmeStoreName) != path.npos || std::any_of(paths_.begin(), paths_.end(), namesake);
+  bool suspect = path.find(kAcmeStoreName) != path.npos ||
+                 std::ranges::binary_search(paths_, name, {}, nameOf);
 
   Lock lock(mutex_);
   auto listed = [&] {

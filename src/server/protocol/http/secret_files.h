@@ -34,7 +34,7 @@ class SecretFiles {
   bool scanStore();
   bool note(cstr path, zfileinfo& info);
 
-  zrt::Vector<zrt::Owned<char>> paths_;
+  zrt::Vector<zrt::Owned<char>> paths_;  // In the order of their last names.
   zrt::Owned<char> store_;
 
   zrt::Mutex mutex_;  // Guards identities_ and coveredUntil_.

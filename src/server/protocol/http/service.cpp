@@ -46,8 +46,14 @@ bool HttpService::readLimits(const CVN_ServerInfo& server, Problem& problem) {
 
 // Servers that a reload leaves alone may have secrets that the new configuration doesn't name.
 bool HttpService::collectSecrets(Config& config) {
-  auto collect = [&](const GenerationRef& running) { return secrets.collect(*running->config); };
-  return secrets.collect(config) && std::ranges::all_of(registry::topology().servers, collect);
+  const Config* last = &config;  // At the start, all servers come from the same one.
+  if (!secrets.collect(config)) return false;
+  for (const GenerationRef& running : registry::topology().servers) {
+    if (running->config.get() == last) continue;
+    last = running->config.get();
+    if (!secrets.collect(*running->config)) return false;
+  }
+  return true;
 }
 
 bool HttpService::openSites(Generation& generation, Problem& problem) {
