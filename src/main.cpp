@@ -115,6 +115,7 @@ int run(std::span<char*> arguments) {
 }  // namespace cvn
 
 int main(int count, char** arguments) {
+  zrt::platform::openStandardStreams();
   std::setvbuf(stdout, nullptr, _IONBF, 0);
   zrt::platform::SignalStack stack;
   zrt::platform::reportCrashes(cvnAppPath());

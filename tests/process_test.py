@@ -85,6 +85,28 @@ class Process(ServerTest):
             with self.subTest(text):
                 self.expect_end(1, text, self.configure(**settings))
 
+    def test_without_a_console_no_file_gets_what_is_printed(self):
+        self.write(
+            "site.c",
+            SCRIPT_HEAD
+            + """
+            void ServiceInit(CVN_HostInfo* host) {
+              FILE* file = fopen("notes", "w");
+              fputs("printed", stderr);
+              fputs("kept", file);
+              fclose(file);
+            }""",
+        )
+        server = self.launch(
+            self.configure(devfile="site.c", workers=1),
+            cwd=self.folder,
+            preexec_fn=lambda: os.closerange(0, 3),
+        )
+        notes = self.folder / "notes"
+        eventually(lambda: notes.exists() and notes.read_text() == "kept")
+        server.process.terminate()
+        self.assertEqual((server.wait(), server.output), (0, ""))
+
     def test_file_names_start_at_the_configuration(self):
         self.write("www/index.html", "here")
         self.write("second/word.h", '#define WORD "found"')

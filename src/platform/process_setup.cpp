@@ -1,9 +1,18 @@
 #include "platform/process_setup.h"
 
+#include <fcntl.h>
 #include <signal.h>
 #include <sys/resource.h>
+#include <unistd.h>
 
 namespace zrt::platform {
+
+void openStandardStreams() {
+  int opened;
+  do opened = open("/dev/null", O_RDWR);
+  while (opened >= 0 && opened <= STDERR_FILENO);
+  if (opened >= 0) close(opened);
+}
 
 void ignoreBrokenPipes() {
   struct sigaction action = {};

@@ -5,6 +5,10 @@
 
 namespace zrt::platform {
 
+// Has each standard stream that was closed lead nowhere. The next file or socket would take its
+// place otherwise, and get what the process prints. To be called before anything is opened.
+void openStandardStreams();
+
 // Writing to a closed pipe or socket becomes an error instead of the end of the process. A handler
 // that the program has installed stays.
 void ignoreBrokenPipes();
