@@ -85,7 +85,7 @@ class Process(ServerTest):
             with self.subTest(text):
                 self.expect_end(1, text, self.configure(**settings))
 
-    def test_without_a_console_no_file_gets_what_is_printed(self):
+    def test_it_makes_up_for_streams_that_are_closed_and_signals_that_are_blocked(self):
         self.write(
             "site.c",
             SCRIPT_HEAD
@@ -97,10 +97,13 @@ class Process(ServerTest):
               fclose(file);
             }""",
         )
+
+        def spoil():
+            os.closerange(0, 3)
+            signal.pthread_sigmask(signal.SIG_BLOCK, [signal.SIGTERM])
+
         server = self.launch(
-            self.configure(devfile="site.c", workers=1),
-            cwd=self.folder,
-            preexec_fn=lambda: os.closerange(0, 3),
+            self.configure(devfile="site.c", workers=1), cwd=self.folder, preexec_fn=spoil
         )
         notes = self.folder / "notes"
         eventually(lambda: notes.exists() and notes.read_text() == "kept")

@@ -45,10 +45,15 @@ void catchStopSignals() {
   struct sigaction action = {}, before;
   action.sa_handler = onStopSignal;
   action.sa_flags = SA_RESTART | SA_ONSTACK;
+  sigset_t caught;
+  sigemptyset(&caught);
   for (int number : {SIGINT, SIGTERM, SIGHUP}) {
     sigaction(number, nullptr, &before);
     if (number != SIGHUP || before.sa_handler != SIG_IGN) sigaction(number, &action, nullptr);
+    sigaddset(&caught, number);
   }
+  // A program hands on what its own thread has blocked.
+  pthread_sigmask(SIG_UNBLOCK, &caught, nullptr);
 }
 
 void requestStop() {
