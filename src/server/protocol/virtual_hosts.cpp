@@ -2,10 +2,19 @@
 
 #include "zrt/http/list.h"
 #include "zrt/http/target.h"
+#include "zrt/string.h"
 
 namespace cvn {
+namespace {
 
 using namespace zrt;
+
+// In the order of the aliases, where case plays no part.
+bool precedes(std::string_view left, std::string_view right) {
+  return zrtStrCaseCompare(strView(left), strView(right)) < 0;
+}
+
+}  // namespace
 
 bool VirtualHosts::build(CVN_ServerInfo& server, Problem& problem) {
   std::span<CVN_HostInfo> hosts = hostsOf(server);
@@ -35,15 +44,18 @@ bool VirtualHosts::add(std::string_view text, std::span<CVN_HostInfo> hosts, uin
     return problem.set("duplicate virtual host alias '%.*s' (%s and %s)", int(name.size()),
                        name.data(), hosts[taken->host].Name, owner);
   }
-  return aliases_.push({name, host}) ||
-         problem.set("out of memory while building virtual host aliases");
+  if (!aliases_.push({name, host})) {
+    return problem.set("out of memory while building virtual host aliases");
+  }
+  Alias* last = &aliases_.back();
+  std::rotate(std::ranges::upper_bound(aliases_.begin(), last, name, precedes, &Alias::name), last,
+              aliases_.end());
+  return true;
 }
 
 const VirtualHosts::Alias* VirtualHosts::find(std::string_view name) const {
-  for (const Alias& alias : aliases_) {
-    if (ascii::equalFold(alias.name, name)) return &alias;
-  }
-  return nullptr;
+  const Alias* found = std::ranges::lower_bound(aliases_, name, precedes, &Alias::name);
+  return found != aliases_.end() && !precedes(name, found->name) ? found : nullptr;
 }
 
 Verdict VirtualHosts::route(const zhttp1head& head, bool hostFieldRequired, zhttptarget& target,

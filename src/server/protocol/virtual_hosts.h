@@ -25,7 +25,7 @@ class VirtualHosts {
   bool add(std::string_view text, std::span<CVN_HostInfo> hosts, uint32 host, Problem& problem);
   const Alias* find(std::string_view name) const;
 
-  zrt::Vector<Alias> aliases_;
+  zrt::Vector<Alias> aliases_;  // In the order of their names.
   bool hasDefault_ = false;
 };
 
