@@ -1,5 +1,7 @@
 """Files, and the files that must never be served."""
 import os
+import random
+import resource
 import shutil
 import socket
 import subprocess
@@ -52,6 +54,19 @@ class Static(ServerTest):
             for _ in range(2):
                 response = client.get("/page")
                 self.assertEqual((response.status, answer[1] and response.body), answer)
+
+    def test_files_that_are_kept_open_leave_room_for_connections(self):
+        for number in range(200):
+            self.write(f"www/{number}", "x")
+        allowed = (100, 100)
+        server = self.launch(
+            self.configure(workers=4),
+            preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_NOFILE, allowed),
+        ).wait_for("[cvn] running")
+        clients = [server.connect() for _ in range(40)]
+        for client in clients[:4] * 200:
+            self.assertEqual(client.get(f"/{random.randrange(200)}").status, 200)
+        self.assertEqual({client.get("/0").status for client in clients}, {200})
 
     def test_paths_that_lead_nowhere_or_out(self):
         self.write("outside", "x")

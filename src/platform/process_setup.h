@@ -13,7 +13,8 @@ void openStandardStreams();
 // that the program has installed stays.
 void ignoreBrokenPipes();
 
-// Raises the number of descriptors that may be open as far as allowed, and returns it.
-uint64_t raiseDescriptorLimit();
+// How many descriptors may be open, and raising that as far as allowed.
+uint64_t descriptorLimit();
+void raiseDescriptorLimit();
 
 }  // namespace zrt::platform

@@ -2,9 +2,11 @@
 //
 // That spares a request an open and a close. Nothing outdated is served: the path is looked at each
 // time and must still lead to the very file that is open here, and what that holds is read anew.
+// All of them together take an eighth of the descriptors that the process may have.
 #pragma once
 
 #include <array>
+#include <atomic>
 
 #include "zrt/core/owned.h"
 #include "zrt/file/root.h"
@@ -21,7 +23,10 @@ class RecentFiles {
   void keep(const zroot* root, cstr path, zrt::file::ServedFile file);
 
  private:
+  static void endUse(std::atomic<uint64>* count) { --*count; }
+
   struct Slot {
+    zrt::Handle<std::atomic<uint64>, endUse> use;  // Counted from its first file on.
     const zroot* root = nullptr;
     zrt::Owned<char> path;
     zrt::file::ServedFile file;

@@ -18,8 +18,8 @@ class HttpService final : public Service {
 
   // What a worker's connections share, since it serves one at a time.
   struct Desk {
-    zrt::Owned<HttpRequest>
-        spare;  // So an idle connection holds none, and a busy one allocates none.
+    // So that an idle connection holds none, and a busy one allocates none.
+    zrt::Owned<HttpRequest> spare;
     RecentFiles files;
     char ownCacheLine[120];
   };
