@@ -101,6 +101,16 @@ class WebSockets(ReloadTest):
         self.serve(ws_message_limit=3000000)
         self.talk(conversation)
 
+    def test_the_message_limit_is_only_for_what_arrives(self):
+        async def conversation(ws):
+            await ws.send(b"123456")
+            self.assertEqual(await ws.recv(), b"123456")
+            await self.expect_end(ws, ["1234", "567"], 1009)
+            self.assertEqual(ws.close_reason, "message too big")
+
+        self.serve(ws_message_limit=6)  # The greeting is longer.
+        self.talk(conversation)
+
     def test_handshakes(self):
         server = self.serve(
             ws_protocol="chat, v2",

@@ -76,7 +76,8 @@ Verdict WsConnection::upgrade(zhttp1head& head) {
 bool WsConnection::attach(const zwsupgrade& agreed, size_t headSize) {
   zwsstreamconfig config;
   if (!zrtWsUpgradeStreamConfig(&config, ZWS_ROLE_SERVER, &agreed)) return false;
-  config.MessageLimit = service().messageLimit;
+  // What the script sends is held to it, too, so a lower limit is ours to keep (gather).
+  config.MessageLimit = std::max<size_t>(service().messageLimit, config.MessageLimit);
   // Most clients send a message of any size as one frame.
   config.FrameLimit = std::min(config.MessageLimit, ZWS_FRAME_PAYLOAD_MAX);
   transport().detach();
@@ -120,19 +121,20 @@ const zwsstreamevents WsConnection::kEvents = {
                ptr self) { of(self).tell(&EntryPoints::WsPong, data); },
     .Close = [](zwsstream*, const zwsstreamclose* end, ptr self) { of(self).report(*end); }};
 
-// The stream holds a message to the limit.
 void WsConnection::gather(zbytesview chunk) {
-  if (hasGap_ || message_.append(asSpan(chunk))) return;
-  hasGap_ = true;
-  zrtWsStreamClose(stream_.get(), ZWS_CLOSE_INTERNAL, strView("oom"));
+  if (refused_) return;
+  bool allowed = chunk.Size <= service().messageLimit - message_.size();
+  if (allowed && message_.append(asSpan(chunk))) return;
+  refused_ = true;
+  allowed ? zrtWsStreamClose(stream_.get(), ZWS_CLOSE_INTERNAL, strView("oom"))
+          : zrtWsStreamClose(stream_.get(), ZWS_CLOSE_TOO_BIG, strView("message too big"));
 }
 
 void WsConnection::deliver() {
+  if (refused_) return;
   zbytesview message = bytesView(message_);
-  if (!std::exchange(hasGap_, false)) {
-    isText_ ? tell(&EntryPoints::WsText, strView(asText(message)))
-            : tell(&EntryPoints::WsBinary, message);
-  }
+  isText_ ? tell(&EntryPoints::WsText, strView(asText(message)))
+          : tell(&EntryPoints::WsBinary, message);
   message_.clear();
   if (message_.capacity() > kKeptBuffer) message_ = {};
 }

@@ -41,7 +41,7 @@ class WsConnection final : public Connection {
   zrt::Vector<uint8> message_;
   bool opened_ = false;  // The script knows of this connection.
   bool isText_ = false;
-  bool hasGap_ = false;  // Memory ran short in this message.
+  bool refused_ = false;  // A message was too large, or memory short, and that is the end.
 };
 
 }  // namespace cvn
