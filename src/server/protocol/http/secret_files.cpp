@@ -33,7 +33,22 @@ bool listInto(Vector<Owned<char>>& paths, cstr directory) {
 
 }  // namespace
 
-bool SecretFiles::collect(Config& config) {
+bool SecretFiles::collect(Config& config, std::span<const GenerationRef> running) {
+  store_ = resolveAppPath(kAcmeStoreName);
+  bool whole = store_ && addOwnFiles(config);
+  for (ServerRecord& server : config.servers) whole &= addHostFiles(server);
+  for (const GenerationRef& each : running) {
+    whole &= addOwnFiles(*each->config) && addHostFiles(each->server);
+  }
+  auto order = [](const Owned<char>& path) {
+    return std::pair(nameOf(path), std::string_view(path.get()));
+  };
+  std::ranges::sort(paths_, {}, order);
+  paths_.truncate(std::ranges::unique(paths_, {}, order).begin() - paths_.begin());
+  return whole;
+}
+
+bool SecretFiles::addOwnFiles(const Config& config) {
   const AcmeSettings& acme = config.acme;
   bool whole = true;
   for (cstr path :
@@ -45,16 +60,12 @@ bool SecretFiles::collect(Config& config) {
     whole &= add(directory.eabKidFile) && add(directory.eabHmacFile);
   }
   for (const auto& certificate : acme.certificates) whole &= add(certificate.outDir, "key.pem");
-  for (ServerRecord& server : config.servers) {
-    for (const CVN_HostInfo& host : server.allHosts) whole &= add(host.DevFile) && add(host.TlsKey);
-  }
-  auto order = [](const Owned<char>& path) {
-    return std::pair(nameOf(path), std::string_view(path.get()));
-  };
-  std::ranges::sort(paths_, {}, order);
-  paths_.truncate(std::ranges::unique(paths_, {}, order).begin() - paths_.begin());
-  store_ = resolveAppPath(kAcmeStoreName);
-  return whole && store_;
+  return whole;
+}
+
+bool SecretFiles::addHostFiles(CVN_ServerInfo& server) {
+  auto addFiles = [&](const CVN_HostInfo& host) { return add(host.DevFile) && add(host.TlsKey); };
+  return std::ranges::all_of(hostsOf(server), addFiles);
 }
 
 bool SecretFiles::add(cstr path, cstr below) {

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "server/config/config.h"
+#include "server/generation/generation.h"
 #include "server/pack/pack.h"
 #include "zrt/core/lock.h"
 #include "zrt/file.h"
@@ -16,8 +17,9 @@ namespace cvn {
 
 class SecretFiles {
  public:
-  // Adds those of one more configuration.
-  bool collect(Config& config);
+  // Of a configuration, and of the servers that run beside it: a reload may leave some of those
+  // alone, whose secrets the new configuration doesn't name.
+  bool collect(Config& config, std::span<const GenerationRef> running);
 
   // Both from any thread. `path` is how the file was asked for.
   bool contains(std::string_view path, const zfileinfo& file);
@@ -29,6 +31,8 @@ class SecretFiles {
     bool operator==(const Identity&) const = default;
   };
 
+  bool addOwnFiles(const Config& config);
+  bool addHostFiles(CVN_ServerInfo& server);
   bool add(cstr path, cstr below = nullptr);
   bool scan();
   bool scanStore();

@@ -44,21 +44,10 @@ bool HttpService::readLimits(const CVN_ServerInfo& server, Problem& problem) {
   return true;
 }
 
-// Servers that a reload leaves alone may have secrets that the new configuration doesn't name.
-bool HttpService::collectSecrets(Config& config) {
-  const Config* last = &config;  // At the start, all servers come from the same one.
-  if (!secrets.collect(config)) return false;
-  for (const GenerationRef& running : registry::topology().servers) {
-    if (running->config.get() == last) continue;
-    last = running->config.get();
-    if (!secrets.collect(*running->config)) return false;
-  }
-  return true;
-}
-
 bool HttpService::openSites(Generation& generation, Problem& problem) {
   std::span<CVN_HostInfo> hosts = hostsOf(generation.server);
-  if (!sites.resize(hosts.size()) || !collectSecrets(*generation.config)) {
+  if (!sites.resize(hosts.size()) ||
+      !secrets.collect(*generation.config, registry::topology().servers)) {
     return problem.set("http static site cache allocation failed");
   }
   for (size_t i = 0; i < hosts.size(); ++i) {

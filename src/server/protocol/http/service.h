@@ -33,7 +33,6 @@ class HttpService final : public Service {
 
  private:
   bool readLimits(const CVN_ServerInfo& server, Problem& problem);
-  bool collectSecrets(Config& config);
   bool openSites(Generation& generation, Problem& problem);
 
   zrt::Vector<Desk> desks_;
