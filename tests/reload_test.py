@@ -338,6 +338,15 @@ class Reload(ReloadTest):
         self.reload()
         self.assertEqual((server.get("/").body, server.get("/site.c").status), (b"b", 404))
 
+    def test_a_site_hides_the_new_script_of_another_server(self):
+        other = self.service("b", port=self.reserve_port(), **{"class": "tcp"})
+        server = self.start_services(self.service(path="."), other)
+        self.write_script(2, name="new.c")
+        self.assertEqual(server.get("/new.c").status, 200)
+        self.write_services(self.service(path="."), {**other, "devfile": "new.c"})
+        self.reload("/server?b")
+        self.assertEqual([server.get(each).status for each in ("/new.c", "/site.c")], [404, 404])
+
     def test_the_examples_reload_on_a_signal_and_on_a_change(self):
         for name in ["on_hangup", "on_change"]:
             script = str(PROJECT / f"examples/reload/{name}.c")

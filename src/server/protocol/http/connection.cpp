@@ -128,8 +128,7 @@ void HttpConnection::handOver() {
 }
 
 StaticFiles HttpConnection::files() const {
-  return {transport(), request_->head, service().sites[request_->host], service().secrets,
-          desk().files};
+  return {transport(), request_->head, service().sites[request_->host], desk().files};
 }
 
 }  // namespace cvn

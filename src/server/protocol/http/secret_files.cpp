@@ -31,58 +31,81 @@ bool listInto(Vector<Owned<char>>& paths, cstr directory) {
   return false;
 }
 
+// Each function is false if memory is short.
+struct Collector {
+  bool add(cstr path, cstr below = nullptr) {
+    if (isBlank(path)) return true;
+    Owned<char> resolved = resolveAppPath(path);
+    if (resolved && below) resolved.reset(zrtPathJoin(resolved.get(), below));
+    return resolved && paths.push(std::move(resolved));
+  }
+
+  bool addOwnFiles(const Config& config) {
+    const AcmeSettings& acme = config.acme;
+    bool whole = true;
+    for (cstr path :
+         {config.path, acme.accountKeyFile, acme.dnsKeyFile, platform::executablePath(),
+          platform::kRunningExecutable, platform::kStandardOutput, platform::kStandardError}) {
+      whole &= add(path);
+    }
+    for (const auto& directory : acme.directories) {
+      whole &= add(directory.eabKidFile) && add(directory.eabHmacFile);
+    }
+    for (const auto& certificate : acme.certificates) whole &= add(certificate.outDir, "key.pem");
+    return whole;
+  }
+
+  bool addHostFiles(CVN_ServerInfo& server) {
+    auto addFiles = [&](const CVN_HostInfo& host) { return add(host.DevFile) && add(host.TlsKey); };
+    return std::ranges::all_of(hostsOf(server), addFiles);
+  }
+
+  void arrange() {
+    auto order = [](const Owned<char>& path) {
+      return std::pair(nameOf(path), std::string_view(path.get()));
+    };
+    auto same = [](const Owned<char>& left, const Owned<char>& right) {
+      return std::string_view(left.get()) == right.get();
+    };
+    std::ranges::sort(paths, {}, order);
+    paths.truncate(std::unique(paths.begin(), paths.end(), same) - paths.begin());
+  }
+
+  Vector<Owned<char>> paths;
+};
+
 }  // namespace
 
+SecretFiles& SecretFiles::ofProcess() {
+  static constinit SecretFiles files;
+  return files;
+}
+
 bool SecretFiles::collect(Config& config, std::span<const GenerationRef> running) {
-  store_ = resolveAppPath(kAcmeStoreName);
-  bool whole = store_ && addOwnFiles(config);
-  for (ServerRecord& server : config.servers) whole &= addHostFiles(server);
+  Collector found;
+  bool whole = found.addOwnFiles(config);
+  for (ServerRecord& server : config.servers) whole &= found.addHostFiles(server);
   for (const GenerationRef& each : running) {
-    whole &= addOwnFiles(*each->config) && addHostFiles(each->server);
+    whole &= found.addOwnFiles(*each->config) && found.addHostFiles(each->server);
   }
-  auto order = [](const Owned<char>& path) {
-    return std::pair(nameOf(path), std::string_view(path.get()));
-  };
-  std::ranges::sort(paths_, {}, order);
-  paths_.truncate(std::ranges::unique(paths_, {}, order).begin() - paths_.begin());
-  return whole;
-}
+  found.arrange();
+  Owned<char> store = resolveAppPath(kAcmeStoreName);
+  if (!whole || !store) return false;
 
-bool SecretFiles::addOwnFiles(const Config& config) {
-  const AcmeSettings& acme = config.acme;
-  bool whole = true;
-  for (cstr path :
-       {config.path, acme.accountKeyFile, acme.dnsKeyFile, platform::executablePath(),
-        platform::kRunningExecutable, platform::kStandardOutput, platform::kStandardError}) {
-    whole &= add(path);
-  }
-  for (const auto& directory : acme.directories) {
-    whole &= add(directory.eabKidFile) && add(directory.eabHmacFile);
-  }
-  for (const auto& certificate : acme.certificates) whole &= add(certificate.outDir, "key.pem");
-  return whole;
-}
-
-bool SecretFiles::addHostFiles(CVN_ServerInfo& server) {
-  auto addFiles = [&](const CVN_HostInfo& host) { return add(host.DevFile) && add(host.TlsKey); };
-  return std::ranges::all_of(hostsOf(server), addFiles);
-}
-
-bool SecretFiles::add(cstr path, cstr below) {
-  if (isBlank(path)) return true;
-  Owned<char> resolved = resolveAppPath(path);
-  if (resolved && below) resolved.reset(zrtPathJoin(resolved.get(), below));
-  return resolved && paths_.push(std::move(resolved));
+  Lock lock(mutex_);
+  paths_.swap(found.paths);
+  store_.swap(store);
+  coveredUntil_ = INT64_MIN;
+  return true;
 }
 
 bool SecretFiles::contains(std::string_view path, const zfileinfo& file) {
   std::string_view name = lastName(path);
   if (platform::isCrashFile(name, file.Mode)) return true;
+  Lock lock(mutex_);
   // A file that came with a renamed directory can be new in its place, though it has not changed.
   bool suspect = path.find(kAcmeStoreName) != path.npos ||
                  std::ranges::binary_search(paths_, name, {}, nameOf);
-
-  Lock lock(mutex_);
   auto listed = [&] {
     return std::count(identities_.begin(), identities_.end(), Identity{file.Device, file.Identity});
   };
@@ -91,13 +114,15 @@ bool SecretFiles::contains(std::string_view path, const zfileinfo& file) {
   return !scan() || listed();
 }
 
-bool SecretFiles::contains(const Pack::Entry& entry) const {
+bool SecretFiles::contains(const Pack::Entry& entry) {
   auto isEntry = [&](const Owned<char>& secret) {
-    std::optional<std::string_view> name = pathBelow(cvnAppPath(), secret.get());
+    std::string_view path = secret.get();
+    if (!path.ends_with(lastName(entry.name))) return false;  // As nearly all do.
+    std::optional<std::string_view> name = pathBelow(cvnAppPath(), path);
     return name && findPacked(*name) == &entry;
   };
-  return pathBelow(kAcmeStoreName, entry.name) ||
-         std::any_of(paths_.begin(), paths_.end(), isEntry);
+  Lock lock(mutex_);
+  return pathBelow(kAcmeStoreName, entry.name) || std::ranges::any_of(paths_, isEntry);
 }
 
 bool SecretFiles::scan() {

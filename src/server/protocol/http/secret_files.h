@@ -17,13 +17,16 @@ namespace cvn {
 
 class SecretFiles {
  public:
-  // Of a configuration, and of the servers that run beside it: a reload may leave some of those
-  // alone, whose secrets the new configuration doesn't name.
-  bool collect(Config& config, std::span<const GenerationRef> running);
+  // Any site's directory may hold any server's files, so there is one list.
+  static SecretFiles& ofProcess();
+
+  // Makes it for a configuration and the servers that run beside it: a reload may leave some of
+  // those alone, whose secrets the new configuration doesn't name. False if memory is short.
+  [[nodiscard]] bool collect(Config& config, std::span<const GenerationRef> running);
 
   // Both from any thread. `path` is how the file was asked for.
   bool contains(std::string_view path, const zfileinfo& file);
-  bool contains(const Pack::Entry& entry) const;
+  bool contains(const Pack::Entry& entry);
 
  private:
   struct Identity {
@@ -31,17 +34,13 @@ class SecretFiles {
     bool operator==(const Identity&) const = default;
   };
 
-  bool addOwnFiles(const Config& config);
-  bool addHostFiles(CVN_ServerInfo& server);
-  bool add(cstr path, cstr below = nullptr);
   bool scan();
   bool scanStore();
   bool note(cstr path, zfileinfo& info);
 
+  zrt::Mutex mutex_;                     // Guards all.
   zrt::Vector<zrt::Owned<char>> paths_;  // In the order of their last names.
   zrt::Owned<char> store_;
-
-  zrt::Mutex mutex_;  // Guards identities_ and coveredUntil_.
   zrt::Vector<Identity> identities_;
   ztime coveredUntil_ = INT64_MIN;  // What last changed before this, the list knows about.
 };

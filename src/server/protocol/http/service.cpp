@@ -1,7 +1,6 @@
 #include "server/protocol/http/service.h"
 
 #include "server/config/fields.h"
-#include "server/generation/registry.h"
 #include "server/protocol/http/connection.h"
 
 namespace cvn {
@@ -46,8 +45,7 @@ bool HttpService::readLimits(const CVN_ServerInfo& server, Problem& problem) {
 
 bool HttpService::openSites(Generation& generation, Problem& problem) {
   std::span<CVN_HostInfo> hosts = hostsOf(generation.server);
-  if (!sites.resize(hosts.size()) ||
-      !secrets.collect(*generation.config, registry::topology().servers)) {
+  if (!sites.resize(hosts.size())) {
     return problem.set("http static site cache allocation failed");
   }
   for (size_t i = 0; i < hosts.size(); ++i) {

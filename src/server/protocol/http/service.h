@@ -5,7 +5,6 @@
 #include "server/generation/service.h"
 #include "server/protocol/http/recent_files.h"
 #include "server/protocol/http/request.h"
-#include "server/protocol/http/secret_files.h"
 #include "server/protocol/http/site.h"
 #include "server/protocol/virtual_hosts.h"
 
@@ -27,7 +26,6 @@ class HttpService final : public Service {
 
   VirtualHosts virtualHosts;
   zrt::Vector<Site> sites;  // One for each host. That of a disabled host is empty.
-  SecretFiles secrets;
   zhttp1limits headLimits{65536, 8192, 8192, HttpRequest::kMaxFields};
   size_t inputLimit = 0, bodyLimit = 0, pathLimit = 2048;
 

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "server/protocol/http/secret_files.h"
 #include "zrt/codec.h"
 #include "zrt/core/concat.h"
 #include "zrt/environment.h"
@@ -70,7 +71,8 @@ bool StaticFiles::serveFromDisk(cstr path) const {
 
 bool StaticFiles::sendIfRegular(cstr path, file::ServedFile file, uint16 status,
                                 std::string_view type) const {
-  if (file.info.Type != ZFILE_TYPE_FILE || secrets_.contains(path, file.info)) return false;
+  if (file.info.Type != ZFILE_TYPE_FILE || SecretFiles::ofProcess().contains(path, file.info))
+    return false;
   response(status, type).sendFile(file);
   recent_.keep(site_.root.get(), path, std::move(file));
   return true;
@@ -92,7 +94,8 @@ bool StaticFiles::sendPacked(std::string_view path) const {
     std::printf("[vfs] miss rel=%.*s hp=%s\n", int(path.size()), path.data(),
                 directory ? directory : "-");
   }
-  zbytesview content = entry && !secrets_.contains(*entry) ? appPack()->read(*entry) : zbytesview{};
+  zbytesview content =
+      entry && !SecretFiles::ofProcess().contains(*entry) ? appPack()->read(*entry) : zbytesview{};
   if (content.Data) response(ZHTTP_STATUS_OK, contentTypeOf(path)).sendLasting(content);
   return content.Data;
 }

@@ -3,7 +3,6 @@
 
 #include "server/protocol/http/recent_files.h"
 #include "server/protocol/http/response.h"
-#include "server/protocol/http/secret_files.h"
 #include "server/protocol/http/site.h"
 #include "server/protocol/verdict.h"
 
@@ -12,8 +11,8 @@ namespace cvn {
 class StaticFiles {
  public:
   StaticFiles(Transport& transport, const zhttp1head& request, const Site& site,
-              SecretFiles& secrets, RecentFiles& recent)
-      : transport_(transport), request_(request), site_(site), secrets_(secrets), recent_(recent) {}
+              RecentFiles& recent)
+      : transport_(transport), request_(request), site_(site), recent_(recent) {}
 
   // Sends the file that the target names, or a page that says why not. `pathLimit` bounds the
   // decoded path.
@@ -43,7 +42,6 @@ class StaticFiles {
   Transport& transport_;
   const zhttp1head& request_;
   const Site& site_;
-  SecretFiles& secrets_;
   RecentFiles& recent_;
 };
 
