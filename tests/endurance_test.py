@@ -152,11 +152,12 @@ class Endurance(ReloadTest):
             print(re.search(r"\d+ requests in \S+", report)[0])
             self.assertNotRegex(report, "Socket errors|Non-2xx")
 
-        # The caches of the heap and of the workers fill up, and closed sockets linger for a moment.
-        eventually(lambda: self.usage()["descriptors"] <= before["descriptors"])
+        # The caches of the heap and of the workers fill up, closed sockets linger for a moment, and a
+        # script is unloaded just after its last line. Each of the two workers may keep a file open.
+        most = {"descriptors": before["descriptors"] + 2, "code": before["code"]}
+        eventually(lambda: all(self.usage()[name] <= limit for name, limit in most.items()))
         after = self.usage()
         print(before, after)
-        self.assertLessEqual(after["code"], before["code"])
         self.assertLess(after["blocks"], before["blocks"] + 500)
         if PLAIN:
             self.assertLess(after["resident"], before["resident"] + 20_000)
