@@ -51,12 +51,12 @@ ztlsidentity* newEcdsaIdentity(const EcdsaKind& kind, const zbytesview* certific
     return create.failWithCause(ZERR_PROTOCOL, kind.badKey);
   }
   zbytesview point{derived, kind.curve.pointSize};
-  if (key.point.Size != 0 && !x509::sameBytes(key.point, point)) {
+  if (key.point.Size != 0 && !sameBytes(key.point, point)) {
     return create.fail(ZERR_VALUE, "SEC1 public point does not match the private scalar");
   }
   auto identity = newIdentity<EcdsaIdentity>(certificates, count, kind.type);
   if (!identity) return nullptr;
-  if (!x509::sameBytes(identity->publicKey().Key, point)) {
+  if (!sameBytes(identity->publicKey().Key, point)) {
     return create.fail(ZERR_VALUE, kind.foreignKey);
   }
   identity->curve = &kind.curve;
@@ -94,7 +94,7 @@ ztlsidentity* zrtTlsIdentityEd25519(const zbytesview* certificates, size_t count
   }
   auto identity = newIdentity<Ed25519Identity>(certificates, count, ZTLS_IDENTITY_ED25519);
   if (!identity) return nullptr;
-  if (!x509::sameBytes(identity->publicKey().Key, {key.Public, sizeof key.Public})) {
+  if (!sameBytes(identity->publicKey().Key, {key.Public, sizeof key.Public})) {
     return kCreate.fail(ZERR_VALUE, "Ed25519 private key does not match the leaf certificate");
   }
   identity->key = key;

@@ -7,11 +7,10 @@
 #include <algorithm>
 
 #include "zrt/asn1.h"
-#include "zrt/core/view.h"
+#include "zrt/core/same_bytes.h"
 
 namespace zrt::x509 {
 
-inline bool sameBytes(zbytesview left, zbytesview right) { return asText(left) == asText(right); }
 inline bool hasBytes(zbytesview view) { return view.Data && view.Size; }
 
 constexpr bool sameTag(zasn1tag left, zasn1tag right) {

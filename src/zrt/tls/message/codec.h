@@ -5,14 +5,13 @@
 
 #include "zrt/core/bytes.h"
 #include "zrt/core/region.h"
+#include "zrt/core/same_bytes.h"
 #include "zrt/tls/error.h"
 
 namespace zrt::tls {
 
 // The largest lengths that one, two and three bytes can state.
 constexpr size_t kMax8 = 0xFF, kMax16 = 0xFFFF, kMax24 = 0xFFFFFF;
-
-inline bool sameBytes(zbytesview left, zbytesview right) { return asText(left) == asText(right); }
 
 // Whether a caller's view is there, not empty, and no longer than `most`.
 inline bool isFilled(zbytesview view, size_t most) {
