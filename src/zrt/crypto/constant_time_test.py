@@ -1,4 +1,4 @@
-"""Runs each constant-time probe under valgrind; constant_time.h says what that shows."""
+"""Runs each constant-time probe under valgrind; constant_time_testing.h says what that shows."""
 import os
 import subprocess
 import sys

@@ -1,6 +1,6 @@
 // RSA and the curves under valgrind. A KeyPair function adds only random bytes to these.
 #include "zrt/crypto/constant_time_testing.h"
-#include "zrt/crypto/private_operations.h"
+#include "zrt/crypto/private_operations_testing.h"
 
 using namespace zrt::test;
 

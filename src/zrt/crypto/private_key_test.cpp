@@ -3,7 +3,7 @@
 
 #include "platform/sanitizer.h"
 #include "zrt/crypto/crypto_testing.h"
-#include "zrt/crypto/private_operations.h"
+#include "zrt/crypto/private_operations_testing.h"
 
 namespace zrt::test::keys {
 namespace {

@@ -59,25 +59,26 @@ zhttp1status parsePlaintext(ztlsstream* stream, zhttp1head* head, const zhttp1li
 }
 
 }  // namespace
-
 }  // namespace zrt::http
+
+using namespace zrt::http;
 
 zhttp1status zrtHttp1RequestParseBuffer(znetbuf* buffer, zhttp1head* head,
                                         const zhttp1limits* limits, zhttp1errorinfo* info) {
-  return zrt::http::parseChain<zrtHttp1RequestParse>(buffer, head, limits, info, zrtNetBufPullup);
+  return parseChain<zrtHttp1RequestParse>(buffer, head, limits, info, zrtNetBufPullup);
 }
 
 zhttp1status zrtHttp1ResponseParseBuffer(znetbuf* buffer, zhttp1head* head,
                                          const zhttp1limits* limits, zhttp1errorinfo* info) {
-  return zrt::http::parseChain<zrtHttp1ResponseParse>(buffer, head, limits, info, zrtNetBufPullup);
+  return parseChain<zrtHttp1ResponseParse>(buffer, head, limits, info, zrtNetBufPullup);
 }
 
 zhttp1status zrtHttp1RequestParseTls(ztlsstream* stream, zhttp1head* head,
                                      const zhttp1limits* limits, zhttp1errorinfo* info) {
-  return zrt::http::parsePlaintext<zrtHttp1RequestParse>(stream, head, limits, info);
+  return parsePlaintext<zrtHttp1RequestParse>(stream, head, limits, info);
 }
 
 zhttp1status zrtHttp1ResponseParseTls(ztlsstream* stream, zhttp1head* head,
                                       const zhttp1limits* limits, zhttp1errorinfo* info) {
-  return zrt::http::parsePlaintext<zrtHttp1ResponseParse>(stream, head, limits, info);
+  return parsePlaintext<zrtHttp1ResponseParse>(stream, head, limits, info);
 }
