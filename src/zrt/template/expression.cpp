@@ -28,8 +28,9 @@ bool isInteger(string_view token) {
   return !token.empty() && std::ranges::all_of(token, ascii::isDigit);
 }
 
+// A name such as e1 does not, though all its bytes could stand in a number.
 bool looksLikeFloat(string_view token) {
-  return token.find_first_not_of("0123456789+-.Ee") == token.npos &&
+  return leadingName(token).empty() && token.find_first_not_of("0123456789+-.Ee") == token.npos &&
          std::ranges::any_of(token, ascii::isDigit);
 }
 

@@ -90,7 +90,7 @@ class Template : public testing::Test {
   Value data = zrtZsonParse(strView(R"({"name": "<b>'&\"", "n": 3, "big": 18446744073709551615,
       "x": 0.30000000000000004, "inf": float("inf"), "nan": float("nan"), "yes": true, "nothing": null,
       "t": time("2001-02-03T04:05:06.5Z"), "rows": [{"id": 1}, {"id": 2}, {"id": 3}], "raw": bytes("PGk+"),
-      "tags": set["a"], "byId": intmap{-7: "z"}, "loop": "member",
+      "tags": set["a"], "byId": intmap{-7: "z"}, "loop": "member", "e1": 1,
       "plain": "=?%$!#; a text of more than eight bytes", "self": "{#include: self}"})"));
   ztemplateconfig compiling;
   ztemplaterenderconfig rendering;
@@ -118,7 +118,8 @@ TEST_F(Template, ComparesExactly) {
        {"yes and absent or n", "not nothing", "!!name && !(n < 3 || '')", "n = 3.0", "big > -1",
         "big < 18446744073709551615.0", "9007199254740993 > 9007199254740992.0",
         "x ~= 0.3 and x != 0.3", "inf ~= inf", "!(inf ~= 5)", "nan != nan and !(nan >= nan)",
-        "raw == '<i>'", "'a' < \"ab\"", "false < yes", "absent == null", "t != t", "n != '3'"}) {
+        "e1 == 1 and E2 == null", "raw == '<i>'", "'a' < \"ab\"", "false < yes", "absent == null",
+        "t != t", "n != '3'"}) {
     EXPECT_EQ(render(string("{#if: ") + truth + "}true{#end}"), "true") << truth;
   }
 }
