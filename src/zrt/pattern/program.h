@@ -8,22 +8,13 @@
 
 #include "zrt/core/hash.h"
 #include "zrt/core/ownership.h"
+#include "zrt/core/range.h"
 #include "zrt/pattern/entry.h"
 
 namespace zrt::pattern {
 
 // No state and no pattern. As a rank it loses to all.
 inline constexpr uint32 kNone = UINT32_MAX;
-
-// Consecutive items of one of the program's tables.
-struct Range {
-  template <class T>
-  std::span<const T> of(const Vector<T>& table) const {
-    return {table.data() + first, count};
-  }
-
-  uint32 first = 0, count = 0;
-};
 
 struct Step {
   uint32 target;

@@ -35,6 +35,7 @@ struct zregexsplitter {
                              ? ZREGEX_NONE
                              : matcher_.search(strView(text_), searchStart_, Anchor::kNone);
     if (found == ZREGEX_ERROR) return found;
+    // The last field is the rest of the text, behind which nothing starts.
     const zregexspan separator =
         found == ZREGEX_MATCH ? matcher_.capture(0).Span : zregexspan{text_.size(), ZRT_NPOS};
     part = {strView(text_.substr(fieldStart_, separator.Begin - fieldStart_)), ZRT_NPOS, true};

@@ -5,22 +5,13 @@
 #pragma once
 
 #include "zrt/core/ownership.h"
-#include "zrt/core/vector.h"
+#include "zrt/core/range.h"
 #include "zrt/map.h"
 #include "zrt/template/source.h"
 
 namespace zrt::templates {
 
 inline constexpr uint32 kNone = UINT32_MAX;
-
-struct Range {
-  template <class T>
-  std::span<const T> of(const Vector<T>& array) const {
-    return {array.data() + first, count};
-  }
-
-  uint32 first = 0, count = 0;
-};
 
 // What an expression comes to.
 struct Operand {
@@ -116,8 +107,8 @@ struct ztemplateregistry {
   const ztemplateextension* find(std::string_view name, bool isFunction) const;
 
   zrt::RefCount refs;
-  zrt::Vector<ztemplateextension> extensions;
-  zrt::templates::Names functions, statements;
+  zrt::Vector<ztemplateextension> extensions;   // Their Name was the caller's, and may be gone.
+  zrt::templates::Names functions, statements;  // To their indices.
 };
 
 struct ztemplate {
