@@ -38,18 +38,19 @@ bool beginStop(znetengine* engine) {
   return true;
 }
 
-enum class Obstacle { kNone, kBeingDestroyed, kChanging, kPinned };
-
-Obstacle beginDestroy(znetengine* engine) {
+// What keeps the engine, or null. It is empty while another call destroys the engine.
+cstr beginDestroy(znetengine* engine) {
   MutationScope scope;
   Lock lock(engine->mutex);
-  if (engine->destroying) return Obstacle::kBeingDestroyed;
-  bool changing = engine->state == ZNET_ENGINE_STARTING || engine->state == ZNET_ENGINE_STOPPING;
-  if (changing || (engine->claim && !engine->cleared)) return Obstacle::kChanging;
-  if (engine->pins) return Obstacle::kPinned;
+  if (engine->claim && !engine->cleared) return "network engine is claimed by an ownership plan";
+  if (engine->state == ZNET_ENGINE_STARTING || engine->state == ZNET_ENGINE_STOPPING) {
+    return "network engine is changing state or has no creator owner";
+  }
+  if (engine->destroying) return "";
+  if (engine->pins) return "network engine still has live network objects";
   engine->state = ZNET_ENGINE_DESTROYING;
   engine->destroying = true;
-  return Obstacle::kNone;
+  return nullptr;
 }
 
 void markStopped(znetengine* engine) {
@@ -162,14 +163,7 @@ bool zrtNetEngineDestroy(znetengine* engine) {
   if (zrtNetEngineCurrent(engine)) {
     return call.fail(ZERR_STATE, "a network worker cannot destroy its own engine");
   }
-  Obstacle obstacle = beginDestroy(engine);
-  if (obstacle == Obstacle::kBeingDestroyed) return false;
-  if (obstacle == Obstacle::kChanging) {
-    return call.fail(ZERR_STATE, "network engine is changing state or has no creator owner");
-  }
-  if (obstacle == Obstacle::kPinned) {
-    return call.fail(ZERR_STATE, "network engine still has live network objects");
-  }
+  if (cstr obstacle = beginDestroy(engine)) return *obstacle && call.fail(ZERR_STATE, obstacle);
   if (!stopWorkers(engine)) {
     markStopped(engine);
     return false;

@@ -105,9 +105,10 @@ TEST(NetOwnership, AClaimKeepsWorkOutAndAPinKeepsTheEngineRunning) {
 
   EXPECT_FAILS(zrtNetEngineAfter(engine, 0, 1, ignoreTimer, nullptr), ZERR_CLOSED);
   EXPECT_FAILS(zrtNetEnginePin(engine), ZERR_CLOSED);
-  for (auto* change : {zrtNetEngineStart, zrtNetEngineStop, zrtNetEngineDestroy}) {
-    EXPECT_FAILS(change(engine), ZERR_STATE);
-  }
+  EXPECT_FAILS(zrtNetEngineStart(engine), ZERR_STATE);
+  EXPECT_FAILS(zrtNetEngineStop(engine), ZERR_STATE);
+  EXPECT_FAILS(zrtNetEngineDestroy(engine), ZERR_STATE,
+               "network engine is claimed by an ownership plan");
   preparation->Adapter->Restore(engine, &owner);
   EXPECT_TRUE(zrtNetEngineAfter(engine, 0, 1, ignoreTimer, nullptr));
 }
