@@ -314,29 +314,27 @@ TEST_F(Engine, AcceptedWorkRunsOnceAcrossStopsAndStarts) {
 TEST_F(Engine, BlockingWaitKeepsAValueThatArrivesAfterItsDeadline) {
   start();
   for (bool resolves : {true, false}) {
-    zfuture* future;
-    zpromise* promise = zrtPromiseCreate(&future, nullptr);
-    zfutureresult result;
+    async::FuturePair pair;
+    ASSERT_TRUE(pair.create());
     auto wait = [&] {
-      return zrtNetFutureWait(future, worker, 0, nullptr,
-                              {net::kNetErrors, ZNET_ERROR_STREAM_READ, "read"}, "too late",
-                              &result);
+      return net::await(pair.future, worker, 0, nullptr,
+                        {net::kNetErrors, ZNET_ERROR_STREAM_READ, "read"}, "too late");
     };
     std::jthread producer([&] {
-      Handle<zcancel, zrtCancelDestroy> token(zrtPromiseCancelToken(promise));
+      Handle<zcancel, zrtCancelDestroy> token(zrtPromiseCancelToken(pair.promise.get()));
       await([&] { return zrtCancelRequested(token.get()); });
       onWorker([&] {
         EXPECT_FAILS(wait(), ZERR_STATE, "a network worker cannot block on its own operation");
       });
-      if (resolves) zrtPromiseResolve(promise, this);
-      zrtPromiseDestroy(promise);
+      if (resolves) zrtPromiseResolve(pair.promise.get(), this);
+      pair.promise.reset();
     });
     if (resolves) {
-      EXPECT_TRUE(wait() && result.Value == this);
+      EXPECT_TRUE(wait());
+      EXPECT_EQ(zrtFutureValue(pair.future.get()), this);
     } else {
       EXPECT_FAILS(wait(), ZERR_TIMEOUT, "too late");
     }
-    zrtFutureDestroy(future);
   }
 }
 

@@ -1,10 +1,6 @@
 #include "zrt/net/future_wait.h"
 
-#include "zrt/net/error.h"
-
-using namespace zrt;
-using namespace zrt::net;
-
+namespace zrt::net {
 namespace {
 
 // Cancels a future that is no longer waited for. True if it has a value all the same.
@@ -17,26 +13,30 @@ bool resolvedRegardless(zfuture* future) {
 
 }  // namespace
 
-bool zrtNetFutureWait(zfuture* future, znetworker* worker, zdeadline deadline, zcancel* cancel,
-                      Call call, cstr message, zfutureresult* result) {
-  if (zrtNetWorkerIsCurrent(worker) && zrtFutureState(future) == ZFUTURE_PENDING) {
-    zrtFutureCancel(future);
-    return net::failBlockingWorker(call);
+bool await(const async::FuturePtr& future, znetworker* worker, zdeadline deadline, zcancel* cancel,
+           Call call, cstr message) {
+  if (!future) return false;
+  if (zrtNetWorkerIsCurrent(worker) && zrtFutureState(future.get()) == ZFUTURE_PENDING) {
+    zrtFutureCancel(future.get());
+    return failBlockingWorker(call);
   }
-  zwaitresult waited = zrtFutureWaitUntilCancel(future, deadline, cancel);
-  if (waited != ZWAIT_OK && !resolvedRegardless(future)) {
+  zwaitresult waited = zrtFutureWaitUntilCancel(future.get(), deadline, cancel);
+  if (waited != ZWAIT_OK && !resolvedRegardless(future.get())) {
     if (waited == ZWAIT_ERROR) return false;
     return call.fail(waited == ZWAIT_TIMEOUT ? ZERR_TIMEOUT : ZERR_CANCELLED, message);
   }
-  if (!zrtFutureResult(future, result)) return false;
-  switch (result->State) {
+  zfutureresult result;
+  if (!zrtFutureResult(future.get(), &result)) return false;
+  switch (result.State) {
     case ZFUTURE_RESOLVED:
       return true;
     case ZFUTURE_FAILED:
-      if (!result->Error) return call.fail(ZERR_IO, "network Future failed without an error");
-      zrtSetError(result->Error);
+      if (!result.Error) return call.fail(ZERR_IO, "network Future failed without an error");
+      zrtSetError(result.Error);
       return false;
     default:
-      return call.fail(result->State == ZFUTURE_CLOSED ? ZERR_CLOSED : ZERR_CANCELLED, message);
+      return call.fail(result.State == ZFUTURE_CLOSED ? ZERR_CLOSED : ZERR_CANCELLED, message);
   }
 }
+
+}  // namespace zrt::net

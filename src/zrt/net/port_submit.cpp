@@ -19,8 +19,8 @@ cstr operationName(znetporteventtype type) {
 // ---- Attempts ----
 
 Outcome attemptProbe(Operation& operation) {
-  Socket* socket =
-      operation.socket;  // What it remembers may be out of date, so the system is asked.
+  // What the socket remembers may be out of date, so the system is asked.
+  Socket* socket = operation.socket;
   return socket->reads.note(
       {platform::isReadable(socket->descriptor.get()) ? ZNET_RESULT_OK : ZNET_RESULT_AGAIN});
 }

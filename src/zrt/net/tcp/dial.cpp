@@ -294,8 +294,8 @@ znetstream* zrtNetConnect(znetengine* engine, znetresolver* resolver, cstr host,
   if (zrtNetEngineCurrent(engine)) return failBlockingWorker(call);
   async::FuturePtr future(
       zrtNetDialAsync(engine, resolver, host, port, config, streamEvents, streamData));
-  zfutureresult result;
-  bool connected = future && zrtNetFutureWait(future.get(), nullptr, deadline, cancel, call,
-                                              "TCP connection did not complete", &result);
-  return connected ? zrtNetStreamRef(static_cast<znetstream*>(result.Value)) : nullptr;
+  bool connected =
+      await(future, nullptr, deadline, cancel, call, "TCP connection did not complete");
+  return connected ? zrtNetStreamRef(static_cast<znetstream*>(zrtFutureValue(future.get())))
+                   : nullptr;
 }

@@ -333,9 +333,8 @@ zfuture* zrtNetListenerAcceptAsync(znetlistener* listener) {
 
 znetstream* zrtNetListenerAcceptWait(znetlistener* listener, zdeadline deadline, zcancel* cancel) {
   async::FuturePtr future(zrtNetListenerAcceptAsync(listener));
-  zfutureresult result;
-  bool accepted =
-      future && zrtNetFutureWait(future.get(), listener->worker(), deadline, cancel, kAccept,
-                                 "TCP listener accept did not complete", &result);
-  return accepted ? zrtNetStreamRef(static_cast<znetstream*>(result.Value)) : nullptr;
+  bool accepted = await(future, zrtNetListenerWorker(listener), deadline, cancel, kAccept,
+                        "TCP listener accept did not complete");
+  return accepted ? zrtNetStreamRef(static_cast<znetstream*>(zrtFutureValue(future.get())))
+                  : nullptr;
 }

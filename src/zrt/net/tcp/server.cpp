@@ -328,8 +328,8 @@ znetstream* zrtNetServerAcceptWait(znetserver* server, zdeadline deadline, zcanc
     return kAccept.fail(ZERR_STATE, "an Engine Worker cannot block on a TCP server");
   }
   async::FuturePtr future(zrtNetServerAcceptAsync(server));
-  zfutureresult result;
-  bool accepted = future && zrtNetFutureWait(future.get(), nullptr, deadline, cancel, kAccept,
-                                             "TCP server accept did not complete", &result);
-  return accepted ? zrtNetStreamRef(static_cast<znetstream*>(result.Value)) : nullptr;
+  bool accepted =
+      await(future, nullptr, deadline, cancel, kAccept, "TCP server accept did not complete");
+  return accepted ? zrtNetStreamRef(static_cast<znetstream*>(zrtFutureValue(future.get())))
+                  : nullptr;
 }

@@ -117,21 +117,21 @@ bool zrtNetStreamWait(znetstream* stream, znetstreamwait kind, zdeadline deadlin
                       zcancel* cancel) {
   async::FuturePtr future(zrtNetStreamWaitAsync(stream, kind));
   return future &&
-         await(future, stream, deadline, cancel, {kNetErrors, kWaitCodes[kind], "wait-stream"},
-               "TCP stream wait did not complete");
+         await(future, stream->worker(), deadline, cancel,
+               {kNetErrors, kWaitCodes[kind], "wait-stream"}, "TCP stream wait did not complete");
 }
 
 bool zrtNetStreamWaitAvailable(znetstream* stream, size_t minimum, zdeadline deadline,
                                zcancel* cancel) {
   async::FuturePtr future(zrtNetStreamWaitAvailableAsync(stream, minimum));
-  return await(future, stream, deadline, cancel, kWaitAvailable,
+  return await(future, zrtNetStreamWorker(stream), deadline, cancel, kWaitAvailable,
                "TCP stream readable byte wait did not complete");
 }
 
 znetbytes* zrtNetStreamRecv(znetstream* stream, size_t maxBytes, zdeadline deadline,
                             zcancel* cancel) {
   async::FuturePtr future(zrtNetStreamRecvAsync(stream, maxBytes));
-  if (!await(future, stream, deadline, cancel,
+  if (!await(future, zrtNetStreamWorker(stream), deadline, cancel,
              {kNetErrors, ZNET_ERROR_STREAM_READ, "receive-stream"},
              "TCP stream receive did not complete")) {
     return nullptr;

@@ -43,7 +43,7 @@ template <class T>
 T* awaitValue(zfuture* made, znetudp* udp, zdeadline deadline, zcancel* cancel, Call call,
               cstr message) {
   async::FuturePtr future(made);
-  if (!await(future, udp, deadline, cancel, call, message)) return nullptr;
+  if (!await(future, zrtNetUdpWorker(udp), deadline, cancel, call, message)) return nullptr;
   auto* value = static_cast<T*>(zrtFutureValue(made));
   value->references.retain();
   return value;
@@ -177,13 +177,13 @@ zfuture* zrtNetUdpReceiveBatchAsync(znetudp* udp, size_t capacity) {
 
 bool zrtNetUdpWait(znetudp* udp, znetudpwait kind, zdeadline deadline, zcancel* cancel) {
   async::FuturePtr future(zrtNetUdpWaitAsync(udp, kind));
-  return future && await(future, udp, deadline, cancel, {kNetErrors, kWaitCodes[kind], "wait-udp"},
-                         "UDP wait did not complete");
+  return future && await(future, zrtNetUdpWorker(udp), deadline, cancel,
+                         {kNetErrors, kWaitCodes[kind], "wait-udp"}, "UDP wait did not complete");
 }
 
 bool zrtNetUdpWritable(znetudp* udp, size_t size, zdeadline deadline, zcancel* cancel) {
-  return await(async::FuturePtr(zrtNetUdpWritableAsync(udp, size)), udp, deadline, cancel,
-               kWaitWritable, "UDP writable wait did not complete");
+  return await(async::FuturePtr(zrtNetUdpWritableAsync(udp, size)), zrtNetUdpWorker(udp), deadline,
+               cancel, kWaitWritable, "UDP writable wait did not complete");
 }
 
 znetudppacket* zrtNetUdpReceiveWait(znetudp* udp, zdeadline deadline, zcancel* cancel) {

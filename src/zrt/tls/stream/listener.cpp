@@ -358,9 +358,9 @@ ztlsstream* zrtTlsListenerAcceptWait(ztlslistener* listener, zdeadline deadline,
                         "an Engine Worker cannot block on a TLS listener");
   }
   async::FuturePtr future(zrtTlsListenerAcceptAsync(listener));
-  zfutureresult result;
-  bool accepted = future && zrtNetFutureWait(future.get(), nullptr, deadline, cancel,
-                                             {kErrors, ZTLS_ERROR_CLOSED, kAccept.name},
-                                             "TLS listener accept did not complete", &result);
-  return accepted ? zrtTlsStreamRef(static_cast<ztlsstream*>(result.Value)) : nullptr;
+  bool accepted =
+      net::await(future, nullptr, deadline, cancel, {kErrors, ZTLS_ERROR_CLOSED, kAccept.name},
+                 "TLS listener accept did not complete");
+  return accepted ? zrtTlsStreamRef(static_cast<ztlsstream*>(zrtFutureValue(future.get())))
+                  : nullptr;
 }
