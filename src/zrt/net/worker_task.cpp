@@ -1,6 +1,6 @@
 // Tasks on workers. One travels as a post or as a timer, and is settled on its worker either way.
 #include "zrt/async/task.h"
-#include "zrt/net/worker.h"
+#include "zrt/net/engine.h"
 #include "zrt/task_net.h"
 
 using namespace zrt;
@@ -63,10 +63,18 @@ class NetTask {
     return timer_ != 0;
   }
 
-  // If this is refused, the task ends cancelled all the same, at its time.
+  // By a post of its own, which no full queue refuses. An engine that is stopping does, and closes
+  // the timer anyway.
   void cancelTimer() {
-    IsolateError ignored;
-    if (timer_) zrtNetEngineTimerCancel(engine_, timer_);
+    if (!timer_ || cancelPosted_.exchange(true)) return;
+    references_.retain();
+    if (!engine_->workerFor(timer_ - 1)->post(cancelPost_, endTimer, this)) release();
+  }
+
+  static void endTimer(znetworker* worker, ptr self) {
+    bool ended = !of(self)->task_ || worker->cancelTimer(of(self)->timer_);
+    // If not, the timer is still on its way to the worker.
+    if (ended || !worker->post(of(self)->cancelPost_, endTimer, self)) of(self)->release();
   }
 
   void end(znetresult result) {
@@ -102,7 +110,8 @@ class NetTask {
   const ptr data_;
   const ztaskargs args_;
   std::atomic<uint64> timer_ = 0;
-  std::atomic<bool> cancelled_ = false;
+  std::atomic<bool> cancelled_ = false, cancelPosted_ = false;
+  net::PostNode cancelPost_;
   TaskPtr task_;
   CancelWatchPtr watch_;  // Its end waits for a cancel that is looking at this record.
 };

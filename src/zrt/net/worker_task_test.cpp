@@ -48,6 +48,21 @@ TEST_F(NetTasks, ACancelEndsOneBeforeItsTimeEvenIfItRacesTheStart) {
   EXPECT_EQ(freed, 201);
 }
 
+TEST_F(NetTasks, ACancelEndsOneAlsoWhenTheWorkersQueueIsFull) {
+  FuturePtr future = after(10 * kPatience);
+  engine.run(
+      [&] {
+        while (zrtNetEnginePost(
+            engine, 1, [](znetworker*, ptr) {}, nullptr)) {
+        }
+        EXPECT_ERROR(ZERR_AGAIN);
+        zrtFutureCancel(future.get());
+      },
+      1);
+  EXPECT_EQ(endOf(future.get()), ZFUTURE_CANCELLED);
+  EXPECT_EQ(freed, 1);
+}
+
 TEST_F(NetTasks, AStopFailsThoseThatWaitAndARefusalLeavesTheDataAlone) {
   EXPECT_FAILS(after(UINT64_MAX), ZERR_ARGUMENT);
   FuturePtr future = after(10 * kPatience);
