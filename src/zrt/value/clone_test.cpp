@@ -76,6 +76,17 @@ TEST(DeepClone, CopiesContainersAndHandles) {
   EXPECT_FAILS(zrtValueDeepClone(original), ZERR_UNSUPPORTED);
 }
 
+TEST(DeepClone, AFailureOutlastsTheClonesThatItDrops) {
+  static constexpr zvaluehandleops kOps = {
+      .Clone = [](ptr handle, ptr* clone, ptr) { return bool(*clone = handle); },
+      .Drop = [](ptr, ptr) { zrtClearError(); }};
+  ptr resource = &resource + 1;
+  Value handle = zrtValueHandleTake(&resource, &kOps, nullptr), list = zrtValueArray();
+  for (zvalue* item : {handle.get(), handle.get()}) zrtValueArrayAppend(list, item);
+  zrtValueArrayAppendNew(list, onDrop([] {}));
+  EXPECT_FAILS(zrtValueDeepClone(list), ZERR_UNSUPPORTED);
+}
+
 TEST(DeepClone, TheDeepestValueMayLie255LevelsDown) {
   Value fits = nested(255, zrtValueInt(1)), tooDeep = nested(256, zrtValueInt(1));
   EXPECT_TRUE(zrtValueEqual(Value(zrtValueDeepClone(fits)), fits));

@@ -63,7 +63,10 @@ class LineReader {
     records_.reset(reading_ == Reading::kBuild ? zrtValueArray() : zrtValueNull());
     for (string_view rest = asText(text); records_ && !rest.empty(); ++place_.Line) {
       place_.Offset = rest.data() - text.Data;
-      if (!readLine(takeLine(rest))) return nullptr;
+      if (!readLine(takeLine(rest))) {
+        IsolateError isolated;
+        records_.reset();
+      }
     }
     return records_.release();
   }

@@ -79,7 +79,10 @@ bool writeLines(const zvalue* records, const Config* config, zjsonwriteproc sink
   }
   zvalueiter iterator{};
   if (!zrtValueIterBegin(records, &iterator)) return false;
-  Defer end([&] { zrtValueIterEnd(&iterator); });
+  Defer end([&] {
+    IsolateError isolated;
+    zrtValueIterEnd(&iterator);
+  });
   LineSink out{format, config->MaxOutputBytes, sink, data};
   zvalue* record;
   zvalueiterresult next;

@@ -102,8 +102,10 @@ class TreeBuilder {
     return token.kind == ZVALUE_NULL ? &gNullValue : newNumber(token.kind, token.bits);
   }
 
-  // False, to end a failure with.
+  // False, to end a failure with. A value of the caller's own may run the caller's code as it goes,
+  // and that must not touch the error.
   [[gnu::cold, gnu::noinline]] static bool drop(zvalue* value) {
+    IsolateError isolated;
     MutationScope scope;
     release(value);
     return false;

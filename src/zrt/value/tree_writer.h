@@ -103,7 +103,10 @@ class TreeWriter {
   }
 
   void leave() {
-    if (out_.callsOut()) zrtValueIterEnd(&path_.back().snapshot);
+    if (out_.callsOut()) {
+      IsolateError isolated;  // The snapshot may hold the last reference to a caller's resource.
+      zrtValueIterEnd(&path_.back().snapshot);
+    }
     path_.pop();
   }
 

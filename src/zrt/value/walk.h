@@ -56,6 +56,8 @@ class Memo {
   Memo() = default;
   Memo(const Memo&) = delete;
   ~Memo() {
+    if (notes_.size() == 0) return;
+    IsolateError isolated;  // After a failure this may be the end of a cloned handle.
     while (Note* note = notes_.pop()) release(note->value);
   }
 

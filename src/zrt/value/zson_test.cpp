@@ -2,6 +2,7 @@
 
 #include "testing/memory_testing.h"
 #include "zrt/value/value_testing.h"
+#include "zrt/zsonl.h"
 
 namespace zrt::test {
 namespace {
@@ -91,6 +92,22 @@ TEST(Zson, FollowsItsConfiguration) {
   EXPECT_EQ(reread(R"([a.b-c_9("")])", decoding), "custom ZSON decoder rejected tag at 1");
   EXPECT_EQ(reread(R"(a(""))", [](auto& c) { c.Flags = ZZSON_READ_CUSTOM; }),
             "custom ZSON tag has no decoder at 0");
+}
+
+TEST(Zson, TheEndOfACustomValueLeavesTheErrorAlone) {
+  ExpectNoLeaks noLeaks;
+  auto decoding = [](zzsonreadconfig& config) {
+    config.Flags = ZZSON_READ_CUSTOM;
+    config.Decode = [](zstrview, zstrview, ptr) { return onDrop([] { zrtClearError(); }); };
+  };
+  EXPECT_EQ(reread(R"([a(""),x])", decoding), "expected ZSON tag payload at 8");
+  EXPECT_EQ(reread(R"({"a":1,"a":b("")})", decoding), "duplicate ZSON object name at 11");
+
+  zzsonlreadconfig config;
+  zrtZsonlReadConfigInit(&config);
+  decoding(config.Record);
+  EXPECT_FAILS(zrtZsonlRead(strView("a(\"\")\nx"), &config), ZERR_PROTOCOL,
+               "record could not be decoded");
 }
 
 TEST(Zson, VisitsWithKeysAndDecodedTags) {
