@@ -52,8 +52,9 @@ bool checkConfig(const zjsonreadconfig* config) {
   return config ? checkReadConfig(kJson, *config, !(config->Flags & ~kFlags)) : fail(ZERR_ARGUMENT);
 }
 
-zvalue* readText(zstrview text, const zjsonreadconfig& config, Budget& budget, Reading reading) {
-  const ScanConfig settings = scanConfig(kJson, config, budget);
+zvalue* readText(zstrview text, const zjsonreadconfig& config, RecordStream& stream,
+                 Reading reading) {
+  const ScanConfig settings = scanConfig(kJson, config, stream);
   return reading == Reading::kCheck ? scan<Validator>(text, settings)
                                     : scan<TreeBuilder>(text, settings, config.Duplicate);
 }
@@ -69,8 +70,10 @@ void zrtJsonReadConfigInit(zjsonreadconfig* config) {
 }
 
 zvalue* zrtJsonRead(zstrview text, const zjsonreadconfig* config) {
-  Budget unlimited;
-  return checkConfig(config) ? readText(text, *config, unlimited, Reading::kBuild) : nullptr;
+  if (!checkConfig(config)) return nullptr;
+  NameCache names(text.Size);
+  RecordStream alone{.names = &names};
+  return readText(text, *config, alone, Reading::kBuild);
 }
 
 zvalue* zrtJsonParse(zstrview text) { return zrtJsonRead(text, &kDefaults); }
@@ -82,16 +85,16 @@ zvalue* zrtJsonReadFile(cstr path, const zjsonreadconfig* config) {
 zvalue* zrtJsonParseFile(cstr path) { return zrtJsonReadFile(path, &kDefaults); }
 
 bool zrtJsonValid(zstrview text) {
-  Budget unlimited;
-  return readText(text, kDefaults, unlimited, Reading::kCheck);
+  RecordStream alone;
+  return readText(text, kDefaults, alone, Reading::kCheck);
 }
 
 zjsonvisitresult zrtJsonVisit(zstrview text, const zjsonreadconfig* config, zjsonvisitproc visit,
                               ptr data) {
   if (!visit) return fail(ZERR_ARGUMENT).as(ZJSON_VISIT_ERROR);
   if (!checkConfig(config)) return ZJSON_VISIT_ERROR;
-  Budget unlimited;
-  return scan<JsonVisitor>(text, scanConfig(kJson, *config, unlimited), visit, data);
+  RecordStream alone;
+  return scan<JsonVisitor>(text, scanConfig(kJson, *config, alone), visit, data);
 }
 
 bool zrtJsonErrorLocation(const zerror* error, zjsonlocation* location) {

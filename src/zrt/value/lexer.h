@@ -13,7 +13,7 @@ namespace zrt::value {
 
 struct ScanConfig {
   const TextFormat& format;
-  Budget& budget;
+  RecordStream& stream;
   bool comments;
   bool trailingComma;
   bool bigIntegerAsFloat;

@@ -1,6 +1,7 @@
 // Reading JSONL and ZSONL.
 #include "zrt/value/lines.h"
 #include "zrt/value/text_read.h"
+#include "zrt/value/tree_builder.h"
 
 namespace zrt::value {
 namespace {
@@ -20,8 +21,8 @@ Config defaultReadConfig() {
   return config;
 }
 
-Budget budgetOf(const zjsonlreadconfig& config) { return {config.MaxTotalValues}; }
-Budget budgetOf(const zzsonlreadconfig& config) {
+RecordStream streamOf(const zjsonlreadconfig& config) { return {config.MaxTotalValues}; }
+RecordStream streamOf(const zzsonlreadconfig& config) {
   return {config.MaxTotalValues, config.MaxTotalDecodedBytes};
 }
 
@@ -31,7 +32,7 @@ bool checkLinesReadConfig(const Config* config) {
   const Call call{format.errors, format.config, "read"};
   if (!config) return fail(ZERR_ARGUMENT);
   if (config->Flags & ~ZJSONL_READ_REJECT_EMPTY_LINES || !config->MaxInputBytes ||
-      !config->MaxRecords || !budgetOf(*config).values || !budgetOf(*config).decodedBytes ||
+      !config->MaxRecords || !streamOf(*config).valuesLeft || !streamOf(*config).decodedBytesLeft ||
       !reservedAreZero(config->Reserved)) {
     return call.refuse(format.say("invalid %s read configuration"));
   }
@@ -52,7 +53,7 @@ template <class Config>
 class LineReader {
  public:
   LineReader(const Config& config, Reading reading)
-      : config_(config), reading_(reading), budget_(budgetOf(config)) {}
+      : config_(config), reading_(reading), stream_(streamOf(config)) {}
 
   zvalue* read(zstrview text) {
     if (!isValid(text)) return fail(ZERR_ARGUMENT);
@@ -61,10 +62,12 @@ class LineReader {
                                  "input exceeds total byte limit");
     }
     records_.reset(reading_ == Reading::kBuild ? zrtValueArray() : zrtValueNull());
+    NameCache names(text.Size);
+    stream_.names = &names;
     for (string_view rest = asText(text); records_ && !rest.empty(); ++place_.Line) {
       place_.Offset = rest.data() - text.Data;
       if (!readLine(takeLine(rest))) {
-        IsolateError isolated;
+        IsolateError isolated;  // As in TreeBuilder::drop.
         records_.reset();
       }
     }
@@ -83,14 +86,17 @@ class LineReader {
     if (place_.RecordIndex == config_.MaxRecords) {
       return failHere(ZERR_RANGE, format_.limit, "record count exceeds configured limit");
     }
-    zvalue* record = readText(strView(line), config_.Record, budget_, reading_);
+    const bool builds = reading_ == Reading::kBuild;
+    if (builds && !itemsOf(records_->backing).reserve(place_.RecordIndex + 1)) {
+      return wrapHere(format_.record, "record could not be added to array");
+    }
+    zvalue* record = readText(strView(line), config_.Record, stream_, reading_);
     if (!record) {
       pointAtFault(line.size());
       return wrapHere(codeOfRecordFailure(format_), "record could not be decoded");
     }
-    if (reading_ == Reading::kBuild && !zrtValueArrayAppendNew(records_.get(), record)) {
-      return wrapHere(format_.record, "record could not be added to array");
-    }
+    // A new array can't be inside the record, so the record needs no search for it.
+    if (builds) itemsOf(records_->backing).pushReserved(record);
     ++place_.RecordIndex;
     return true;
   }
@@ -119,7 +125,7 @@ class LineReader {
   const LinesFormat& format_ = kFormatOf<Config>;
   const Config config_;
   const Reading reading_;
-  Budget budget_;
+  RecordStream stream_;
   zjsonllocation place_{.Line = 1, .Column = 1};
   Handle<zvalue, zrtValueRelease> records_;
 };

@@ -32,7 +32,7 @@ class Scanner {
       if (frames_.empty()) break;
       if (!readKey()) return false;
     }
-    lexer_.config.budget.values -= values_;
+    lexer_.config.stream.valuesLeft -= values_;
     return lexer_.atEnd() || lexer_.failSyntax("unexpected bytes after root value");
   }
 

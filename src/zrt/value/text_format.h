@@ -61,9 +61,12 @@ constexpr bool continuesName(char byte) {
 
 // ---- What a stream of lines needs of its records' format ----
 
-// What the records of one stream may still use, all together.
-struct Budget {
-  size_t values = SIZE_MAX, decodedBytes = SIZE_MAX;
+class NameCache;
+
+// What the records of one stream share. A text that stands alone has one to itself.
+struct RecordStream {
+  size_t valuesLeft = SIZE_MAX, decodedBytesLeft = SIZE_MAX;
+  NameCache* names = nullptr;  // Of their members. Only building needs it.
 };
 
 enum class Reading { kBuild, kCheck };  // A check yields the null value for success.
@@ -72,7 +75,9 @@ enum class Reading { kBuild, kCheck };  // A check yields the null value for suc
 [[nodiscard]] bool checkConfig(const zzsonreadconfig* config);
 [[nodiscard]] bool checkConfig(const zjsonwriteconfig* config);
 [[nodiscard]] bool checkConfig(const zzsonwriteconfig* config);
-zvalue* readText(zstrview text, const zjsonreadconfig& config, Budget& budget, Reading reading);
-zvalue* readText(zstrview text, const zzsonreadconfig& config, Budget& budget, Reading reading);
+zvalue* readText(zstrview text, const zjsonreadconfig& config, RecordStream& stream,
+                 Reading reading);
+zvalue* readText(zstrview text, const zzsonreadconfig& config, RecordStream& stream,
+                 Reading reading);
 
 }  // namespace zrt::value

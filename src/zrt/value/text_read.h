@@ -19,16 +19,16 @@ bool checkReadConfig(const TextFormat& format, const auto& config, bool ownPartS
          call.refuse(format.say("reserved %s read configuration fields must be zero"));
 }
 
-ScanConfig scanConfig(const TextFormat& format, const auto& config, Budget& budget) {
+ScanConfig scanConfig(const TextFormat& format, const auto& config, RecordStream& stream) {
   return {.format = format,
-          .budget = budget,
+          .stream = stream,
           .comments = bool(config.Flags & ZJSON_READ_COMMENTS),
           .trailingComma = bool(config.Flags & ZJSON_READ_TRAILING_COMMA),
           .bigIntegerAsFloat = uint32(config.BigInteger) == ZJSON_BIGINT_FLOAT,
           .maxDepth = config.MaxDepth,
           .maxInputBytes = config.MaxInputBytes,
           .maxStringBytes = config.MaxStringBytes,
-          .maxValues = std::min(config.MaxValues, budget.values),
+          .maxValues = std::min(config.MaxValues, stream.valuesLeft),
           .maxItems = config.MaxContainerItems};
 }
 

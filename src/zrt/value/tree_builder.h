@@ -9,7 +9,8 @@
 
 namespace zrt::value {
 
-// The names that a document used last, so that the members of its many like objects can share them.
+// The names that a text used last, so that the members of its many like objects can share them. The
+// records of a stream have one cache.
 class NameCache {
  public:
   // A short text pays for only a few slots.
@@ -43,7 +44,7 @@ class TreeBuilder {
   static constexpr bool kWantsText = true;
 
   TreeBuilder(Lexer& lexer, zjsonduplicate duplicates)
-      : lexer_(lexer), duplicates_(duplicates), names_(lexer.size()) {}
+      : lexer_(lexer), duplicates_(duplicates), names_(*lexer.config.stream.names) {}
 
   bool scalar(const Event& event) {
     zvalue* value = newScalar(event.token);
@@ -145,7 +146,7 @@ class TreeBuilder {
   zvalue* root_ = nullptr;
   Path<zvalue*> parents_;
   Vector<zvalue*> dropped_;
-  NameCache names_;
+  NameCache& names_;
   uint8 objectSizes_[ZRT_VALUE_DEPTH_MAX] = {};
 };
 

@@ -41,7 +41,7 @@ class WithTags : public Handler {
  private:
   bool readBytes(Event& event) {
     const string_view payload = event.token.text;
-    size_t size, &left = lexer_.config.budget.decodedBytes;
+    size_t size, &left = lexer_.config.stream.decodedBytesLeft;
     auto decode = [&](char* out, size_t capacity) {
       IsolateError isolated;
       return zrtBase64Decode(payload.data(), payload.size(), out, capacity, &size, nullptr);
@@ -175,8 +175,9 @@ bool checkConfig(const zzsonreadconfig* config) {
   return checkReadConfig(kZson, *config, !(config->Flags & ~kFlags) && config->MaxDecodedBytes);
 }
 
-zvalue* readText(zstrview text, const zzsonreadconfig& config, Budget& budget, Reading reading) {
-  const ScanConfig settings = scanConfig(kZson, config, budget);
+zvalue* readText(zstrview text, const zzsonreadconfig& config, RecordStream& stream,
+                 Reading reading) {
+  const ScanConfig settings = scanConfig(kZson, config, stream);
   return reading == Reading::kCheck ? scan<WithTags<ZsonValidator>>(text, settings, &config)
                                     : scan<WithTags<ZsonBuilder>>(text, settings, &config, &config);
 }
@@ -192,8 +193,10 @@ void zrtZsonReadConfigInit(zzsonreadconfig* config) {
 }
 
 zvalue* zrtZsonRead(zstrview text, const zzsonreadconfig* config) {
-  Budget unlimited;
-  return checkConfig(config) ? readText(text, *config, unlimited, Reading::kBuild) : nullptr;
+  if (!checkConfig(config)) return nullptr;
+  NameCache names(text.Size);
+  RecordStream alone{.names = &names};
+  return readText(text, *config, alone, Reading::kBuild);
 }
 
 zvalue* zrtZsonParse(zstrview text) { return zrtZsonRead(text, &kDefaults); }
@@ -205,17 +208,16 @@ zvalue* zrtZsonReadFile(cstr path, const zzsonreadconfig* config) {
 zvalue* zrtZsonParseFile(cstr path) { return zrtZsonReadFile(path, &kDefaults); }
 
 bool zrtZsonValid(zstrview text) {
-  Budget unlimited;
-  return readText(text, kDefaults, unlimited, Reading::kCheck);
+  RecordStream alone;
+  return readText(text, kDefaults, alone, Reading::kCheck);
 }
 
 zzsonvisitresult zrtZsonVisit(zstrview text, const zzsonreadconfig* config, zzsonvisitproc visit,
                               ptr data) {
   if (!visit) return fail(ZERR_ARGUMENT).as(ZZSON_VISIT_ERROR);
   if (!checkConfig(config)) return ZZSON_VISIT_ERROR;
-  Budget unlimited;
-  return scan<WithTags<ZsonVisitor>>(text, scanConfig(kZson, *config, unlimited), config, visit,
-                                     data);
+  RecordStream alone;
+  return scan<WithTags<ZsonVisitor>>(text, scanConfig(kZson, *config, alone), config, visit, data);
 }
 
 bool zrtZsonErrorLocation(const zerror* error, zzsonlocation* location) {
