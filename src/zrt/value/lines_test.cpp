@@ -64,6 +64,19 @@ TEST(Lines, ZsonRecordsShareTheLimitOnDecodedBytes) {
                "failed to read ZSONL file");
 }
 
+TEST(Lines, ARoundTripSurvivesEveryFailedAllocation) {
+  constexpr cstr kText = R"({"a":{"a":1},"b":set[2]}
+{"a":intmap{3:bytes("AAEC")}}
+4
+5
+6
+7)";
+  failEachAllocation([&] {
+    Value records = zrtZsonlParse(strView(kText));
+    return records && Owned<char>(zrtZsonlStringify(records, nullptr));
+  });
+}
+
 TEST(Lines, WritingTellsTheRecordsFailureFromTheSinks) {
   size_t size = 1;
   EXPECT_EQ(takeText(zrtJsonlStringify(json("[]"), &size)), "");

@@ -24,7 +24,6 @@ bool isOpaque(const zvalue* value) {
 }  // namespace
 
 struct zzsonwriter : TextWriter {
- public:
   explicit zzsonwriter(const zzsonwriteconfig& config, zzsonwriteproc sink = nullptr,
                        ptr sinkData = nullptr)
       : TextWriter(writerConfig(kZson, config), sink, sinkData),
