@@ -185,7 +185,7 @@ bool zrtMemPoolInit(zmempool* pool, size_t cutoff) {
   return true;
 }
 
-zmempool* zrtMemPoolCreate(size_t cutoff) { return createRecord(zrtMemPoolInit, cutoff); }
+zmempool* zrtMemPoolCreate(size_t cutoff) { return createRecord(zrtMemPoolInit)(cutoff); }
 
 void zrtMemPoolUnit(zmempool* pool) {
   if (!checkUnit(pool, "memory.unit")) return;

@@ -206,14 +206,14 @@ bool zrtPoolInitLayout(zpool* pool, size_t itemSize, size_t alignment, size_t pa
   return true;
 }
 
-zpool* zrtPoolCreate(size_t itemSize) { return createRecord(zrtPoolInit, itemSize); }
+zpool* zrtPoolCreate(size_t itemSize) { return createRecord(zrtPoolInit)(itemSize); }
 
 zpool* zrtPoolCreateAligned(size_t itemSize, size_t alignment) {
-  return createRecord(zrtPoolInitAligned, itemSize, alignment);
+  return createRecord(zrtPoolInitAligned)(itemSize, alignment);
 }
 
 zpool* zrtPoolCreateLayout(size_t itemSize, size_t alignment, size_t pageCapacity) {
-  return createRecord(zrtPoolInitLayout, itemSize, alignment, pageCapacity);
+  return createRecord(zrtPoolInitLayout)(itemSize, alignment, pageCapacity);
 }
 
 void zrtPoolUnit(zpool* pool) {

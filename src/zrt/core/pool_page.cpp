@@ -156,14 +156,14 @@ bool zrtPoolPageInitLayout(zpoolpage* page, size_t itemSize, size_t alignment, s
   return false;
 }
 
-zpoolpage* zrtPoolPageCreate(size_t itemSize) { return createRecord(zrtPoolPageInit, itemSize); }
+zpoolpage* zrtPoolPageCreate(size_t itemSize) { return createRecord(zrtPoolPageInit)(itemSize); }
 
 zpoolpage* zrtPoolPageCreateAligned(size_t itemSize, size_t alignment) {
-  return createRecord(zrtPoolPageInitAligned, itemSize, alignment);
+  return createRecord(zrtPoolPageInitAligned)(itemSize, alignment);
 }
 
 zpoolpage* zrtPoolPageCreateLayout(size_t itemSize, size_t alignment, size_t capacity) {
-  return createRecord(zrtPoolPageInitLayout, itemSize, alignment, capacity);
+  return createRecord(zrtPoolPageInitLayout)(itemSize, alignment, capacity);
 }
 
 void zrtPoolPageUnit(zpoolpage* page) {

@@ -47,11 +47,14 @@ constexpr bool isPlacedBehind(size_t header, size_t size, size_t alignment, size
          isAligned(offset, alignment);
 }
 
-// Every Create: a record on the heap, set up by its Init.
-template <class Record, class... Parameters, class... Arguments>
-Record* createRecord(bool (*init)(Record*, Parameters...), Arguments... arguments) {
-  Owned<Record> record(new (onHeap()) Record);
-  return record && init(record.get(), arguments...) ? record.release() : nullptr;
+// Every Create: `createRecord(zrtMapInit)(valueSize)` is a record on the heap, set up by its Init.
+// The arguments come apart, because behind any number of them there is no place for the site.
+template <class Record, class... Parameters>
+auto createRecord(bool (*init)(Record*, Parameters...), Site site = {}) {
+  return [=](Parameters... arguments) -> Record* {
+    Owned<Record> record(new (onHeap(0, site)) Record);
+    return record && init(record.get(), arguments...) ? record.release() : nullptr;
+  };
 }
 
 // Every Destroy of a record with Flags. Unit zeroes them unless it refuses, and then the record

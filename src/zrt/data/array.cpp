@@ -97,10 +97,10 @@ bool zrtArrayInitAligned(zarray* array, size_t itemSize, size_t alignment) {
   return true;
 }
 
-zarray* zrtArrayCreate(size_t itemSize) { return createRecord(zrtArrayInit, itemSize); }
+zarray* zrtArrayCreate(size_t itemSize) { return createRecord(zrtArrayInit)(itemSize); }
 
 zarray* zrtArrayCreateAligned(size_t itemSize, size_t alignment) {
-  return createRecord(zrtArrayInitAligned, itemSize, alignment);
+  return createRecord(zrtArrayInitAligned)(itemSize, alignment);
 }
 
 void zrtArrayUnit(zarray* array) {

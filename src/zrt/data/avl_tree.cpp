@@ -67,12 +67,12 @@ bool zrtAVLTreeInitAligned(zavltree* tree, size_t itemSize, size_t alignment,
 }
 
 zavltree* zrtAVLTreeCreate(size_t itemSize, zavltreecompare compare, ptr data) {
-  return createRecord(zrtAVLTreeInit, itemSize, compare, data);
+  return createRecord(zrtAVLTreeInit)(itemSize, compare, data);
 }
 
 zavltree* zrtAVLTreeCreateAligned(size_t itemSize, size_t alignment, zavltreecompare compare,
                                   ptr data) {
-  return createRecord(zrtAVLTreeInitAligned, itemSize, alignment, compare, data);
+  return createRecord(zrtAVLTreeInitAligned)(itemSize, alignment, compare, data);
 }
 
 bool zrtAVLTreeSetDrop(zavltree* tree, zavltreedrop drop) {

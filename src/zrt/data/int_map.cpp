@@ -118,10 +118,10 @@ bool zrtIntMapInitAligned(zintmap* map, size_t valueSize, size_t alignment) {
   return true;
 }
 
-zintmap* zrtIntMapCreate(size_t valueSize) { return createRecord(zrtIntMapInit, valueSize); }
+zintmap* zrtIntMapCreate(size_t valueSize) { return createRecord(zrtIntMapInit)(valueSize); }
 
 zintmap* zrtIntMapCreateAligned(size_t valueSize, size_t alignment) {
-  return createRecord(zrtIntMapInitAligned, valueSize, alignment);
+  return createRecord(zrtIntMapInitAligned)(valueSize, alignment);
 }
 
 bool zrtIntMapSetDrop(zintmap* map, zintmapdrop drop, ptr data) {

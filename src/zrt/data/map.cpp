@@ -147,10 +147,10 @@ bool zrtMapInitAligned(zmap* map, size_t valueSize, size_t alignment) {
   return true;
 }
 
-zmap* zrtMapCreate(size_t valueSize) { return createRecord(zrtMapInit, valueSize); }
+zmap* zrtMapCreate(size_t valueSize) { return createRecord(zrtMapInit)(valueSize); }
 
 zmap* zrtMapCreateAligned(size_t valueSize, size_t alignment) {
-  return createRecord(zrtMapInitAligned, valueSize, alignment);
+  return createRecord(zrtMapInitAligned)(valueSize, alignment);
 }
 
 void zrtMapUnit(zmap* map) {

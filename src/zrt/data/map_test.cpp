@@ -182,5 +182,18 @@ TEST(Map, IsEmptiedByTakingInLinearTime) {
   }
 }
 
+// A report of leaks that named the same place for every kind of record would be of no help.
+TEST(Map, HasItsOwnSiteInTheMemoryDebugger) {
+  MapPtr map(zrtMapCreate(8));
+  std::pair<ptr, std::string> wanted(map.get(), "");
+  auto noteSite = [](const zmemdebugallocation* block, ptr data) {
+    auto& [record, file] = *static_cast<decltype(wanted)*>(data);
+    if (block->Address == record) file = block->File;
+    return true;
+  };
+  zrtMemDebugVisitLive(noteSite, &wanted);
+  EXPECT_TRUE(wanted.second.ends_with("/map.cpp")) << wanted.second;
+}
+
 }  // namespace
 }  // namespace zrt::data

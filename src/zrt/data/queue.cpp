@@ -160,7 +160,7 @@ size_t zrtQueueCapacity(size_t minimum) {
   bool Name##InitBuffer(Queue* queue, Place* places, size_t capacity) {                           \
     return initBuffer(queue, places, capacity);                                                   \
   }                                                                                               \
-  Queue* Name##Create(size_t capacity) { return createRecord(Name##Init, capacity); }             \
+  Queue* Name##Create(size_t capacity) { return createRecord(Name##Init)(capacity); }             \
   void Name##Unit(Queue* queue) { unit(queue); }                                                  \
   void Name##Destroy(Queue* queue) { destroyQueue(queue); }                                       \
   zqueueresult Name##TryPush(Queue* queue, ptr item) { return tryPush(queue, item); }             \

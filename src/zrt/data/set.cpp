@@ -143,7 +143,7 @@ zset* zrtSetCreate(size_t itemSize) {
 }
 
 zset* zrtSetCreateAligned(size_t itemSize, size_t alignment) {
-  zset* set = createRecord(zrtSetInitAligned, itemSize, alignment);
+  zset* set = createRecord(zrtSetInitAligned)(itemSize, alignment);
   if (set) set->Flags |= zsetentry::kCreated;
   return set;
 }

@@ -73,7 +73,7 @@ bool zrtSlotMapInit(zslotmap* map) {
   return zrtArrayInit(&map->Storage, sizeof(Slot));
 }
 
-zslotmap* zrtSlotMapCreate() { return createRecord(zrtSlotMapInit); }
+zslotmap* zrtSlotMapCreate() { return createRecord(zrtSlotMapInit)(); }
 
 void zrtSlotMapUnit(zslotmap* map) {
   if (!map) return;

@@ -276,7 +276,7 @@ zfixedstack* zrtFixedStackCreate(size_t capacity, size_t itemSize) {
   if (size == 0) return fail(ZERR_ARGUMENT);
   Owned<uint8> buffer(static_cast<bytes>(zrtMalloc(size)));
   zfixedstack* stack =
-      buffer ? createRecord(zrtFixedStackInit, buffer.get(), size, itemSize) : nullptr;
+      buffer ? createRecord(zrtFixedStackInit)(buffer.get(), size, itemSize) : nullptr;
   if (stack) stack->Allocation = buffer.release();
   return stack;
 }
@@ -322,11 +322,11 @@ bool zrtBlockStackInitLayout(zblockstack* stack, size_t itemSize, size_t alignme
 }
 
 zblockstack* zrtBlockStackCreate(size_t itemSize) {
-  return createRecord(zrtBlockStackInit, itemSize);
+  return createRecord(zrtBlockStackInit)(itemSize);
 }
 
 zblockstack* zrtBlockStackCreateLayout(size_t itemSize, size_t alignment, size_t blockItems) {
-  return createRecord(zrtBlockStackInitLayout, itemSize, alignment, blockItems);
+  return createRecord(zrtBlockStackInitLayout)(itemSize, alignment, blockItems);
 }
 
 bool zrtBlockStackReserve(zblockstack* stack, size_t capacity) {

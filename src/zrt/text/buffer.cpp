@@ -61,7 +61,7 @@ void zrtBufferUnit(zbuffer* buffer) {
   if (buffer) zrtFree(std::exchange(*buffer, {}).Data);
 }
 
-zbuffer* zrtBufferCreate() { return createRecord(zrtBufferInit); }
+zbuffer* zrtBufferCreate() { return createRecord(zrtBufferInit)(); }
 
 zbuffer* zrtBufferFrom(zbytesview data) {
   return createFilled([&](zbuffer* buffer) { return zrtBufferAppend(buffer, data); });

@@ -65,9 +65,9 @@ bool rewriteTo(zstrview text, char* output, size_t capacity, auto write) {
   return buffer.deliver(text.Size, [&](char* out) { write(asText(text), out); });
 }
 
-char* rewriteNew(zstrview text, auto write) {
-  if (!requireViews(text)) return nullptr;
-  return newText(text.Size, [&](char* out) { write(asText(text), out); });
+char* rewriteNew(zstrview text, auto write, Site site = {}) {
+  auto fill = [&](char* out) { write(asText(text), out); };
+  return requireViews(text) ? newText(text.Size, fill, site) : nullptr;
 }
 
 }  // namespace zrt::text
