@@ -58,6 +58,18 @@ void ServiceUnit(CVN_HostInfo* host) {
 }
 """
 
+LAST_TASK = """
+static void nap(znetworker* worker, ptr data) { zrtSleep(300); }
+static void work(znetworker* worker, ptr data) { puts("> task"); }
+bool ServiceSwap(CVN_HostInfo* host, zvalue** value) {
+  zrtNetEnginePost(host->Server->Engine, 0, nap, NULL);
+  zrtNetEnginePost(host->Server->Engine, 0, work, NULL);
+  return true;
+}
+void ServiceInit(CVN_HostInfo* host) { puts("> ready"); }
+void ServiceUnit(CVN_HostInfo* host) { puts("> unit"); }
+"""
+
 # Asks for another reload at once, and holds up the worker that is to close the old listener.
 GOES_BACK = """
 #include <cvnbase.h>
@@ -162,6 +174,14 @@ class Reload(ReloadTest):
     def test_a_callback_may_give_back_the_last_lease_on_its_own_code(self):
         self.replace_script(LAST_LEASE)
         self.server.wait_for("> returning").wait_for("finalized: server 'b'")
+
+    def test_what_a_script_has_posted_to_a_worker_comes_before_its_end(self):
+        self.write("last.c", f"#include <cvnbase.h>\n#include <stdio.h>\n{LAST_TASK}")
+        other = self.service("b", port=self.reserve_port(), devfile="last.c")
+        server = self.start_services(self.service(), other)
+        self.reload("/server?b")
+        server.wait_for("finalized: server 'b'")
+        self.assertEqual([line for line in self.said() if " " not in line][-2:], ["task", "unit"])
 
     def test_connections_of_replaced_scripts_time_out_and_end_with_the_process(self):
         other = self.reserve_port()

@@ -59,6 +59,7 @@ void Generation::retire() {
 
 void Generation::reap() {
   if (finalized_) return destroy(this);
+  if (!std::exchange(tasksDone_, true)) return outlastTasks();
   for (CVN_HostInfo& host : hostsOf(server)) {
     if (ScriptRef script = retainScript(&host)) script->finish();
   }
@@ -66,6 +67,17 @@ void Generation::reap() {
   finalized_ = true;
   --gUnfinalized;
   releaseGeneration(this);
+}
+
+// What the scripts have posted to the workers may use what their ServiceUnit frees, such as the
+// news of a last connection's end. So each worker first does all that it had before it.
+void Generation::outlastTasks() {
+  busyWorkers_.set(zrtNetEngineWorkerCount(server.Engine));
+  auto pass = [](znetworker*, ptr data) {
+    auto* self = static_cast<Generation*>(data);
+    if (self->busyWorkers_.release()) reaper::submit(self);
+  };
+  postToEveryWorker(server.Engine, pass, this);
 }
 
 // A socket that ServiceUnit has closed says so some turns of its worker later, and a task may be

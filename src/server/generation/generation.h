@@ -2,7 +2,7 @@
 //
 // It is assembled, published, and in the end retired. Two kinds of holder keep it from going then:
 //  - a Use, which a connection or a timer has. When the last one is gone, nothing calls the scripts
-//    any more, and they get their ServiceUnit;
+//    any more, and once the tasks that they posted to workers are done they get their ServiceUnit;
 //  - a reference, which a script's lease on the server is. When the last one is gone too, the code
 //    and the records are freed.
 // Being unretired counts as one use, and all uses together count as one reference. Both last steps
@@ -68,12 +68,14 @@ class Generation {
   friend void releaseGeneration(Generation*);
 
   Generation(uint64 id, CVN_ServerInfo& server, Config& config);
+  void outlastTasks();
   void outlastCallbacks();
   void releaseLater(znetworker* worker, uint64 delay);
 
   zrt::Owned<Service> service_;
-  zrt::RefCount uses_{1}, references_{2};
+  zrt::RefCount uses_{1}, references_{2}, busyWorkers_{0};
   std::atomic<bool> retired_, finalized_;
+  bool tasksDone_ = false;
 };
 
 }  // namespace cvn
