@@ -1,10 +1,10 @@
 /* Text codecs: hexadecimal, Base64, percent encoding and JSON strings.
  *
- * A function with an output and a capacity stores the result's length in `*pSize`. An encoder needs
- * room for a terminator too, a decoder doesn't; with too little it fails with RANGE and writes only
- * the length. A NULL output with capacity 0 just measures. The output may start where the input
- * starts, and must not overlap it otherwise. The results of the New forms are followed by a zero
- * byte and freed with zrtFree. */
+ * A function with an output and a capacity stores the result's length in `*pSize`, which is
+ * required. An encoder needs room for a terminator too, a decoder doesn't; with too little it fails
+ * with RANGE and writes only the length. A NULL output with capacity 0 just measures. The output
+ * may start where the input starts, and must not overlap it otherwise. The results of the New forms
+ * are followed by a zero byte and freed with zrtFree. */
 #ifndef ZRT_CODEC_H
 #define ZRT_CODEC_H
 

@@ -169,8 +169,9 @@ ZRT_API znetresult zrtNetStreamSendRefs(znetstream* pStream, const znetref* pRef
 ZRT_API znetresult zrtNetStreamSendTake(znetstream* pStream, ptr pData, size_t iSize);
 /* Worker only. Takes the buffer's blocks and leaves it empty. */
 ZRT_API znetresult zrtNetStreamSendBuffer(znetstream* pStream, znetbuf* pBuffer);
-/* Has the kernel send a range of a file, which the caller may close at once. The stream fails if
- * the file shrinks meanwhile. */
+/* Has the kernel send a range of a file, which the caller may close at once. The range counts like
+ * memory, so a file beyond WriteLimit goes in pieces, say from Drain. The stream fails if the file
+ * shrinks meanwhile. */
 ZRT_API znetresult zrtNetStreamSendFile(znetstream* pStream, zfile* pFile, uint64 iOffset,
                                         size_t iSize);
 
