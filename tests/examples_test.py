@@ -109,6 +109,16 @@ class Examples(ReloadTest):
         self.assertEqual(Page(messages).send(frame(0x81, b"four")).receive(), "four")
         self.assertRegex(Client(clock).rest(), rb"^\d{4}-.*Z\n$")
 
+    def test_a_cookie_is_found_among_others(self):
+        self.write("site.c", f'''#include "{PROJECT}/examples/site/web.h"
+            CVN_RequestResult RequestProc(CVN_HttpReq* request) {{
+              return reply(request, 200, "text/plain", cookieOf(request, "session"));
+            }}''')
+        client = self.start(devfile="site.c").connect()
+        for cookies, value in [("", b""), ('a={"b": 1}; xsession=2; session=c==; d', b"c==")]:
+            client.send(request("/", fields=f"Host: test\r\nCookie: {cookies}\r\n"))
+            self.assertEqual(client.read().body, value)
+
     def test_the_desktop_app_serves_its_page(self):
         server = self.copy("desktop").serve()
         self.assertIn(b"<output", server.get("/").body)
@@ -123,13 +133,19 @@ class Examples(ReloadTest):
         context.load_cert_chain(self.folder / "api.crt", self.folder / "api.key")
         service = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         service.settimeout(PATIENCE)
-        self.copy("client", upstream=f"https://127.0.0.1:{service.getsockname()[1]}/")
+        port = self.reserve_port()
+        host = {name: str(self.folder / file) for name, file in self.make_identity("own").items()}
+        self.copy("client", upstream=f"https://127.0.0.1:{service.getsockname()[1]}/",
+                  **self.with_tls(port, host))
         environment = {"API_SECRET": "s" * 32, "SSL_CERT_FILE": str(self.folder / "ca.crt")}
-        client = self.serve(env=os.environ | environment).connect().send(request("/relay"))
-        with context.wrap_socket(service.accept()[0], server_side=True) as call:
-            signed, signature = re.search(rb"Bearer (\S+)\.(\S+)", call.recv(4096)).groups()
-            call.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
-            self.assertEqual(client.read().body, b"hello")
+        server = self.serve(env=os.environ | environment)
+        for client in [server.connect(), Client(port, secure=secure())]:
+            client.send(request("/relay"))
+            with context.wrap_socket(service.accept()[0], server_side=True) as call:
+                signed, signature = re.search(rb"Bearer (\S+)\.(\S+)", call.recv(4096)).groups()
+                call.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
+                self.assertEqual(client.read().body, b"hello")
+                self.assertEqual(client.rest(), b"")
         expected = hmac.digest(b"s" * 32, signed, "sha256")
         self.assertEqual(base64.urlsafe_b64decode(signature + b"="), expected)
 

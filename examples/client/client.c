@@ -10,6 +10,12 @@ static ztaskpool* pool;
 static zstrview upstream; /* from cvn.json */
 static char* secret;
 
+static void printError(void) {
+  for (const zerror* error = zrtGetError(); error; error = zrtErrorCause(error)) {
+    printf("%s %s\n", zrtErrorMessage(error), zrtErrorData(error));
+  }
+}
+
 static bool ask(zacmehttpresponse* answer) {
   zvalue* claims = zrtValueObject();
   zrtValueObjectSetNew(claims, TEXT("sub"), zrtValueString(TEXT("corvane")));
@@ -19,7 +25,7 @@ static bool ask(zacmehttpresponse* answer) {
   bool answered = bearer && zacmeHttpInit(&http, NULL, NULL, 0) &&
                   zacmeHttpExchangeV(&http, "GET", upstream.Data, NULL, (zstrview){0},
                                      &(zacmehttpheader){"Authorization", bearer}, 1, answer);
-  if (!answered) puts(zrtErrorMessage(zrtGetError()));
+  if (!answered) printError();
   zacmeHttpUnit(&http);
   zrtFree(bearer);
   zrtFree(token);
@@ -27,29 +33,22 @@ static bool ask(zacmehttpresponse* answer) {
   return answered;
 }
 
-/* Any thread may send on a TCP stream. */
-static ztaskoutcome relay(zcancel* cancel, ptr stream, ztaskvalue* result) {
+static ztaskoutcome relay(zcancel* cancel, ptr client, ztaskvalue* result) {
   zacmehttpresponse answer = {0};
   int status = ask(&answer) ? answer.iStatus : 502;
-  char head[128];
-  snprintf(head, sizeof head, "HTTP/1.1 %d %s\r\nContent-Length: %zu\r\nConnection: close\r\n\r\n",
-           status, status < 400 ? "OK" : "Failed", answer.iBodySize);
-  znetspan spans[] = {{(cbytes)head, TEXT(head).Size}, {(cbytes)answer.sBody, answer.iBodySize}};
-  if (zrtNetStreamSendVec(stream, spans, 2) != ZNET_RESULT_OK) zrtNetStreamAbort(stream);
-  zrtNetStreamClose(stream);
-  zrtNetStreamDestroy(stream);
+  replyLater(client, status, answer.sContentType ? answer.sContentType : "text/plain",
+             (zstrview){answer.sBody, answer.iBodySize});
   zacmeHttpResponseUnit(&answer);
   return ZTASK_SUCCESS;
 }
 
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
-  if (!request->tcp || !zrtStrEqual(pathOf(request), TEXT("/relay"))) return CVN_FALLBACK;
+  if (!zrtStrEqual(pathOf(request), TEXT("/relay"))) return CVN_FALLBACK;
   if (request->head->MethodCode != ZHTTP_METHOD_GET) return refuse(request, 405, "use GET");
-  zfuture* task = zrtTaskSubmit(pool, relay, zrtNetStreamRef(request->tcp), NULL);
-  if (!task) {
-    zrtNetStreamDestroy(request->tcp);
-    return refuse(request, 503, "too busy");
-  }
+  CVN_HttpReq* client = keepClient(request);
+  if (!client) return refuse(request, 503, "out of memory");
+  zfuture* task = zrtTaskSubmit(pool, relay, client, NULL);
+  if (!task) replyLater(client, 503, "text/plain", TEXT("too busy"));
   zrtFutureDestroy(task);
   return CVN_TAKEOVER;
 }

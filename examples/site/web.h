@@ -30,6 +30,19 @@ static char* parameterOf(CVN_HttpReq* request, const char* wanted) {
   return NULL;
 }
 
+/* A cookie as the browser sent it; empty if there is none. */
+static zstrview cookieOf(CVN_HttpReq* request, const char* wanted) {
+  const zhttpfield* field = zrtHttp1Field(request->head, TEXT("Cookie"));
+  zstrview cookie, name, value;
+  zstrsplit cookies;
+  zrtStrSplitInit(&cookies, field ? field->Value : TEXT(""), TEXT("; "));
+  while (zrtStrSplitNext(&cookies, &cookie)) {
+    if (zrtStrCut(cookie, TEXT("="), &name, &value) && zrtStrEqual(name, TEXT(wanted)))
+      return value;
+  }
+  return TEXT("");
+}
+
 /* Appends the body. All of it has arrived, and stays in the stream's buffer while the reader takes
  * the data out of its chunks. */
 static bool readBody(CVN_HttpReq* request, zstrbuf* body) {
@@ -66,11 +79,14 @@ static void respond(CVN_HttpReq* request, const char* head, zstrview body) {
   }
 }
 
+static void writeHead(char head[256], int status, const char* type, size_t size, bool last) {
+  snprintf(head, 256, "HTTP/1.1 %d %s\r\nContent-Type: %.99s\r\nContent-Length: %zu\r\n%s\r\n",
+           status, zrtHttpStatusText(status).Data, type, size, last ? "Connection: close\r\n" : "");
+}
+
 static CVN_RequestResult reply(CVN_HttpReq* request, int status, const char* type, zstrview body) {
   char head[256];
-  snprintf(head, sizeof head,
-           "HTTP/1.1 %d %s\r\nContent-Type: %.99s\r\nContent-Length: %zu\r\n\r\n", status,
-           zrtHttpStatusText(status).Data, type, body.Size);
+  writeHead(head, status, type, body.Size, false);
   respond(request, head, request->head->MethodCode == ZHTTP_METHOD_HEAD ? TEXT("") : body);
   return CVN_OK;
 }
@@ -99,6 +115,37 @@ static CVN_RequestResult takeOver(CVN_HttpReq* request, znettaskproc task) {
     zrtNetStreamDestroy(request->tcp);
   }
   return CVN_TAKEOVER;
+}
+
+/* For an answer that takes a while: the client for one of the two below. Return CVN_TAKEOVER. */
+static CVN_HttpReq* keepClient(CVN_HttpReq* request) {
+  CVN_HttpReq* client = zrtCalloc(1, sizeof(CVN_HttpReq));
+  if (client && request->tls) client->tls = zrtTlsStreamRef(request->tls);
+  if (client && request->tcp) client->tcp = zrtNetStreamRef(request->tcp);
+  return client;
+}
+
+/* From any thread, up to 1 MiB. Ends the connection, and frees the client. */
+static void respondLater(CVN_HttpReq* client, const char* head, zstrview body) {
+  znetspan spans[] = {{(cbytes)head, TEXT(head).Size}, {(cbytes)body.Data, body.Size}};
+  if (client->tls) {
+    zfuture* sent = zrtTlsStreamSendVecAsync(client->tls, spans, 2);
+    if (!sent) hangUp(client);
+    zrtFutureDestroy(sent);
+    zrtTlsStreamClose(client->tls);
+  } else {
+    if (zrtNetStreamSendVec(client->tcp, spans, 2) != ZNET_RESULT_OK) hangUp(client);
+    zrtNetStreamClose(client->tcp);
+  }
+  zrtTlsStreamDestroy(client->tls);
+  zrtNetStreamDestroy(client->tcp);
+  zrtFree(client);
+}
+
+static void replyLater(CVN_HttpReq* client, int status, const char* type, zstrview body) {
+  char head[256];
+  writeHead(head, status, type, body.Size, true);
+  respondLater(client, head, body);
 }
 
 #endif

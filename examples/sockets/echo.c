@@ -1,7 +1,8 @@
 /* Three echoes in one script. Each class of server calls the entry point that is its own. */
 #include <cvnbase.h>
 
-/* "tcp": whole lines. The start of an unfinished one stays in the buffer for the next call. */
+/* "tcp": whole lines. The start of an unfinished one stays in the buffer for the next call. Over
+ * TLS connection->tls is set instead, which is written to with zrtTlsStreamSend. */
 void EventData(CVN_HostInfo* host, CVN_StreamConn* connection, znetbuf* input) {
   znetspan line;
   for (size_t end; (end = zrtNetBufFind(input, '\n', 0)) != ZRT_NPOS;) {

@@ -1,5 +1,7 @@
 /* Responses that outlast RequestProc: /events tells the time every second, and /numbers is larger
- * than one send may be. Both take the connection over, and end the response by closing it. */
+ * than one send may be. Both take the connection over, and end the response by closing it. Over
+ * HTTPS the same takes the functions and events of zrt/tls_stream.h in place of those of zrt/tcp.h.
+ */
 #include "../site/web.h"
 
 static bool sendText(znetstream* stream, const char* text) {
