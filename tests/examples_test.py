@@ -109,15 +109,19 @@ class Examples(ReloadTest):
         self.assertEqual(Page(messages).send(frame(0x81, b"four")).receive(), "four")
         self.assertRegex(Client(clock).rest(), rb"^\d{4}-.*Z\n$")
 
-    def test_a_cookie_is_found_among_others(self):
+    def test_cookies_and_forms_are_read(self):
         self.write("site.c", f'''#include "{PROJECT}/examples/site/web.h"
             CVN_RequestResult RequestProc(CVN_HttpReq* request) {{
-              return reply(request, 200, "text/plain", cookieOf(request, "session"));
+              zstrbuf form = {{0}};
+              char* name = readBody(request, &form) ? fieldOf(zrtStrBufView(&form), "name") : NULL;
+              char* both = zrtStrConcat(cookieOf(request, "session"), TEXT(name));
+              return reply(request, 200, "text/plain", TEXT(both));
             }}''')
         client = self.start(devfile="site.c").connect()
-        for cookies, value in [("", b""), ('a={"b": 1}; xsession=2; session=c==; d', b"c==")]:
-            client.send(request("/", fields=f"Host: test\r\nCookie: {cookies}\r\n"))
-            self.assertEqual(client.read().body, value)
+        cookies = 'Host: test\r\nCookie: a={"b": 1}; xsession=2; session=c==; d\r\n'
+        self.assertEqual(client.send(request("/", fields=cookies)).read().body, b"c==")
+        client.send(post("/", b"a=b&name=J%26J+%2B+1&name=2"))
+        self.assertEqual(client.read().body, b"J&J + 1")
 
     def test_the_desktop_app_serves_its_page(self):
         server = self.copy("desktop").serve()

@@ -14,13 +14,13 @@ static zstrview pathOf(CVN_HttpReq* request) {
   return path;
 }
 
-/* A decoded query parameter, for zrtFree; NULL if it is absent or malformed. */
-static char* parameterOf(CVN_HttpReq* request, const char* wanted) {
-  zstrview query, pair, name, value;
+/* A decoded parameter from a query, or from the body that a plain form posts; for zrtFree. NULL if
+ * it is absent or malformed. */
+static char* fieldOf(zstrview form, const char* wanted) {
+  zstrview pair, name, value;
   zstrsplit pairs;
   size_t size;
-  if (!zrtStrCut(request->head->Target, TEXT("?"), NULL, &query)) return NULL;
-  zrtStrSplitInit(&pairs, query, TEXT("&"));
+  zrtStrSplitInit(&pairs, form, TEXT("&"));
   while (zrtStrSplitNext(&pairs, &pair)) {
     if (!zrtStrCut(pair, TEXT("="), &name, &value) || !zrtStrEqual(name, TEXT(wanted))) continue;
     char* text = zrtPercentDecodeMeasure(value, true, &size) ? zrtCalloc(size + 1, 1) : NULL;
@@ -30,6 +30,11 @@ static char* parameterOf(CVN_HttpReq* request, const char* wanted) {
   return NULL;
 }
 
+static char* parameterOf(CVN_HttpReq* request, const char* wanted) {
+  zstrview query;
+  return zrtStrCut(request->head->Target, TEXT("?"), NULL, &query) ? fieldOf(query, wanted) : NULL;
+}
+
 /* A cookie as the browser sent it; empty if there is none. */
 static zstrview cookieOf(CVN_HttpReq* request, const char* wanted) {
   const zhttpfield* field = zrtHttp1Field(request->head, TEXT("Cookie"));
@@ -37,8 +42,8 @@ static zstrview cookieOf(CVN_HttpReq* request, const char* wanted) {
   zstrsplit cookies;
   zrtStrSplitInit(&cookies, field ? field->Value : TEXT(""), TEXT("; "));
   while (zrtStrSplitNext(&cookies, &cookie)) {
-    if (zrtStrCut(cookie, TEXT("="), &name, &value) && zrtStrEqual(name, TEXT(wanted)))
-      return value;
+    bool named = zrtStrCut(cookie, TEXT("="), &name, &value);
+    if (named && zrtStrEqual(name, TEXT(wanted))) return value;
   }
   return TEXT("");
 }
@@ -80,8 +85,9 @@ static void respond(CVN_HttpReq* request, const char* head, zstrview body) {
 }
 
 static void writeHead(char head[256], int status, const char* type, size_t size, bool last) {
-  snprintf(head, 256, "HTTP/1.1 %d %s\r\nContent-Type: %.99s\r\nContent-Length: %zu\r\n%s\r\n",
-           status, zrtHttpStatusText(status).Data, type, size, last ? "Connection: close\r\n" : "");
+  zstrview reason = zrtHttpStatusText(status);
+  snprintf(head, 256, "HTTP/1.1 %d %.*s\r\nContent-Type: %.99s\r\nContent-Length: %zu\r\n%s\r\n",
+           status, (int)reason.Size, reason.Data, type, size, last ? "Connection: close\r\n" : "");
 }
 
 static CVN_RequestResult reply(CVN_HttpReq* request, int status, const char* type, zstrview body) {
