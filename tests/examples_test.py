@@ -115,7 +115,11 @@ class Examples(ReloadTest):
               zstrbuf form = {{0}};
               char* name = readBody(request, &form) ? fieldOf(zrtStrBufView(&form), "name") : NULL;
               char* both = zrtStrConcat(cookieOf(request, "session"), TEXT(name));
-              return reply(request, 200, "text/plain", TEXT(both));
+              reply(request, 200, "text/plain", TEXT(both));
+              zrtFree(both);
+              zrtFree(name);
+              zrtStrBufFree(&form);
+              return CVN_OK;
             }}''')
         client = self.start(devfile="site.c").connect()
         cookies = 'Host: test\r\nCookie: a={"b": 1}; xsession=2; session=c==; d\r\n'
