@@ -1,3 +1,4 @@
+#include <barrier>
 #include <random>
 #include <thread>
 #include <vector>
@@ -172,6 +173,35 @@ TEST(Heap, MemoryThatAnotherThreadFreesComesBack) {
   zmemstats stats;
   zrtMemStatsGet(&stats);
   EXPECT_LT(stats.BackingAllocBytes, stats.MallocBytes / 8);
+}
+
+TEST(Heap, MemoryOfThreadsThatRanAtOnceIsThereForOthers) {
+  if (kSanitized) GTEST_SKIP();
+  IN_FRESH_PROCESS({
+    constexpr size_t kThreads = 8;
+    constexpr size_t kBlocks = 2000;
+    auto fill = [](std::vector<char*>& blocks) {
+      std::generate(blocks.begin(), blocks.end(), [] { return allocate(1000); });
+    };
+    {
+      std::barrier allFull(kThreads);
+      std::vector<std::jthread> threads;
+      for (size_t i = 0; i < kThreads; ++i) {
+        threads.emplace_back([&] {
+          std::vector<char*> blocks(kBlocks);
+          fill(blocks);
+          allFull.arrive_and_wait();
+          for (char* block : blocks) zrtFree(block);
+        });
+      }
+    }
+    zrtMemStatsEnable(true);
+    std::vector<char*> blocks(kThreads * kBlocks);
+    fill(blocks);
+    zmemstats stats;
+    zrtMemStatsGet(&stats);
+    EXPECT_LT(stats.BackingAllocBytes, stats.MallocBytes / 4);
+  });
 }
 
 TEST(Heap, StatisticsCountRequestsAndBlocks) {

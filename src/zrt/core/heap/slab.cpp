@@ -90,6 +90,13 @@ void SlotCache::startChain(size_t sizeClass) {
   ++spareCount_;
 }
 
+void SlotCache::shareSpares() {
+  for (size_t sizeClass = 0; sizeClass < kClassCount; ++sizeClass) {
+    while (Slot* chain = spares_[sizeClass].pop()) gDepots[sizeClass].push(chain);
+  }
+  spareCount_ = 0;
+}
+
 std::span<uint8> pooledBlockAround(uintptr_t address) {
   size_t sizeClass = gSlabClasses.at(address) - size_t{1}, offset = address % kSlabSize;
   if (sizeClass == kNotPooled) return {};

@@ -154,6 +154,9 @@ class SlotCache {
     slot->next(sizeClass) = std::exchange(open.first, slot);
   }
 
+  // Gives the spare chains to the depot, for other threads.
+  void shareSpares();
+
  private:
   struct OpenChain {
     Slot* first = nullptr;

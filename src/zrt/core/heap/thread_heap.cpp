@@ -34,6 +34,7 @@ void leaveThreadHeap() {
   ThreadHeap* heap = std::exchange(detail::tThreadHeap, nullptr);
   if (!heap) return;
   heap->journal.synchronise();
+  heap->cache.shareSpares();
   Lock lock(gUnusedMutex);
   heap->nextUnused = std::exchange(gUnused, heap);
 }

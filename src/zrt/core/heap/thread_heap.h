@@ -1,7 +1,7 @@
 // The part of the heap that a thread has to itself, and shares with its coroutines.
 //
-// It is never freed. When its thread ends, it waits as it is for the next new thread: so nothing
-// needs flushing or merging, and readers can look at it without a lock.
+// It is never freed, so readers can look at it without a lock. When its thread ends, other threads
+// get its spare memory, and the rest waits as it is for the next new thread.
 #pragma once
 
 #include "zrt/core/heap/journal.h"
