@@ -91,7 +91,7 @@ ZRT_API bool zrtTempGet(const ztemparena* pArena, ztempinfo* pInfo);
 
 /* The default arena of the calling thread, coroutine or task, which is released when that ends. */
 ZRT_API ztemparena* zrtTempCurrent(void);
-/* zrtTempAlloc and zrtTempReset on it. */
+/* zrtTempAlloc and zrtTempReset on it. The server's callbacks should clear what they used. */
 ZRT_API ptr zrtTemp(size_t iSize);
 ZRT_API bool zrtTempClear(void);
 
