@@ -41,8 +41,6 @@ std::span<uint8> Backlog::reserve(size_t size) {
   return {room.Data, room.Size};
 }
 
-bool Backlog::copy(ByteSpan data) { return zrtNetBufAppend(&chain_, data.data(), data.size()); }
-
 bool Backlog::borrow(ByteSpan data) {
   return zrtNetBufAppendBorrow(&chain_, data.data(), data.size());
 }

@@ -27,8 +27,7 @@ class Backlog {
   // Empty when memory is short; else commit() is the next call.
   std::span<uint8> reserve(size_t size);
   void commit(size_t size) { zrtNetBufCommit(&chain_, size); }
-  // None of these takes 0 bytes.
-  [[nodiscard]] bool copy(ByteSpan data);
+  // Neither of these takes 0 bytes.
   [[nodiscard]] bool borrow(ByteSpan data);
   [[nodiscard]] bool addFile(platform::Descriptor file, uint64 offset, size_t size);
 

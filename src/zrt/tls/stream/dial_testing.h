@@ -17,8 +17,7 @@ class DialTest : public ListenerTest {
             zrtTlsServerTicketNew(zrtTlsStreamSession(stream), &ticket);
             zrtTlsResumeRelease(ticket);
           },
-      .Read = [](ztlsstream* stream, znetbuf*,
-                 ptr) { EXPECT_TRUE(stream->send(spanOf(readAll(stream)))); }};
+      .Read = [](ztlsstream* stream, znetbuf*, ptr) { sendCopy(stream, readAll(stream)); }};
 
   DialTest() {
     config.Tls.SelectContext = this;

@@ -78,7 +78,7 @@ TEST_F(TlsListener, GarbageGetsAnAlertAndLeavesOthersAlone) {
   test::Counter offers = 0;
   onAccept = [&](ztlsstream* stream) {
     if (offers++ == 0) return false;
-    EXPECT_TRUE(StreamPtr(stream)->send(spanOf("welcome")));
+    sendCopy(StreamPtr(stream).get(), "welcome");
     return zrtTlsStreamClose(stream);
   };
   listen();

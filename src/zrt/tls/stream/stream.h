@@ -100,8 +100,6 @@ struct ztlsstream final : zrt::net::WorkerObject {
   // stream, and sends the first `size` bytes of that room, which may be none.
   std::span<uint8> reserve(size_t size);
   void commit(size_t size);
-  // Seals large data without a copy on the way.
-  [[nodiscard]] bool send(zrt::ByteSpan data);
   // Memory that outlives the stream, and a range of a file. They are sealed as the peer takes them,
   // and no input is processed until that is done.
   [[nodiscard]] bool sendLasting(zrt::ByteSpan data);
@@ -182,7 +180,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   // stream_send.cpp
   bool hasRoom() const { return backlog_.empty() && session().sendQueue().empty(); }
   bool addedToBacklog(bool added);
-  void sealBacklog(bool whole = false);
+  void sealBacklog();
   void transmit(size_t limit);
   void sendQueued();
   void reportProgress();

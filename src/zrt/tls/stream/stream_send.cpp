@@ -9,8 +9,6 @@ namespace {
 
 // How far the sealing of a file runs ahead of the socket.
 constexpr size_t kSealAhead = 64 << 10;
-// Below this, a copy costs less than a record of its own.
-constexpr size_t kWorthARecord = 4 << 10;
 
 }  // namespace
 
@@ -73,15 +71,6 @@ void ztlsstream::commit(size_t size) {
   addedToBacklog(size != 0);
 }
 
-bool ztlsstream::send(ByteSpan data) {
-  if (!takesSends() || data.empty()) return takesSends();
-  if (data.size() < kWorthARecord || backlog_.hasExtent())
-    return addedToBacklog(backlog_.copy(data));
-  if (!backlog_.borrow(data)) return false;
-  sealBacklog(true);
-  return addedToBacklog(true);
-}
-
 bool ztlsstream::sendLasting(ByteSpan data) {
   return takesSends() && (data.empty() || addedToBacklog(backlog_.borrow(data)));
 }
@@ -100,8 +89,8 @@ bool ztlsstream::addedToBacklog(bool added) {
   return true;
 }
 
-// Without `whole`, it leaves a file or lasting memory for later when the socket is behind.
-void ztlsstream::sealBacklog(bool whole) {
+// Leaves a file or lasting memory for later when the socket is behind.
+void ztlsstream::sealBacklog() {
   if (backlog_.empty()) return;
   IsolateError isolated;  // This may be inside a send, which has succeeded.
   // Records of a round size fill the pool's blocks.
@@ -109,7 +98,7 @@ void ztlsstream::sealBacklog(bool whole) {
   while (!backlog_.empty() && !broken() && transport_->takesSends()) {
     size_t sealed = session().sendQueue().Size;
     bool behind = transport_->queuedBytes() >= kSealAhead;
-    if (behind && sealed == 0 && !whole && backlog_.hasExtent()) break;
+    if (behind && sealed == 0 && backlog_.hasExtent()) break;
     size_t size = std::min(backlog_.size(), mostContent);
     ztlsresult result = session().writeRecord(size, [&](bytes content) {
       return backlog_.read({content, size});

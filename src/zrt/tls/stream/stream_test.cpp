@@ -41,7 +41,7 @@ TEST_F(TlsStream, WritesOnceForACallbackAndClosesWhenThePeerDoes) {
 }
 
 TEST_F(TlsStream, EchoesAndClosesInTls12) {
-  log.onRead = [](ztlsstream* stream) { EXPECT_TRUE(stream->send(spanOf(readAll(stream)))); };
+  log.onRead = [](ztlsstream* stream) { sendCopy(stream, readAll(stream)); };
   ASSERT_TRUE(client.useOnly(ZTLS_ECDHE_ECDSA_AES_128_GCM_SHA256));
   connect();
   const std::string sent = pattern(100'000);
@@ -224,7 +224,7 @@ TEST_F(TlsStream, ADriverReadsOnWithoutAskingAndItsSmallSendsShareARecord) {
   log.onRead = [&](ztlsstream* stream) {
     if (stream->input().Size < upload.size()) return;
     EXPECT_TRUE(readAll(stream) == upload);
-    EXPECT_TRUE(stream->send(spanOf("got ")));
+    sendCopy(stream, "got ");
     std::copy_n("it", 2, stream->reserve(100).data());
     stream->commit(2);
   };
@@ -242,9 +242,11 @@ TEST_F(TlsStream, AFileIsSealedAsThePeerTakesItAlsoWhenThePeerHasEndedItsOutput)
   platform::Descriptor file(open(folder.write("file", content).c_str(), O_RDONLY));
   connectNarrowly();
   engine.run([&] {
-    EXPECT_TRUE(stream->send(spanOf("head")) && stream->send(spanOf(large)) &&
-                stream->sendFile(std::move(file), 3, content.size() - 3) &&
-                stream->send(spanOf(std::string(large))) && stream->sendLasting(spanOf(content)));
+    sendCopy(stream.get(), "head");
+    sendCopy(stream.get(), large);
+    EXPECT_TRUE(stream->sendFile(std::move(file), 3, content.size() - 3));
+    sendCopy(stream.get(), large);
+    EXPECT_TRUE(stream->sendLasting(spanOf(content)));
     stream->close();
   });
   client.socket.shutdown();

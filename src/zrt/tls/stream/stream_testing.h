@@ -45,6 +45,14 @@ inline std::string readAll(ztlsstream* stream) {
   return data;
 }
 
+// As protocol drivers send.
+inline void sendCopy(ztlsstream* stream, std::string_view data) {
+  std::span<uint8> room = stream->reserve(data.size());
+  ASSERT_GE(room.size(), data.size());
+  std::ranges::copy(data, room.begin());
+  stream->commit(data.size());
+}
+
 // What a receive brings, or nothing if it ends otherwise.
 inline std::string textOf(const FuturePtr& future) {
   if (endOf(future.get()) != ZFUTURE_RESOLVED) return "";
