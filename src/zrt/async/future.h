@@ -30,7 +30,4 @@ zcancel* producerToken(const zpromise* promise);
 void watchOrRun(zfuture* future, zfuturewatch* watch, zfuturewatchproc notify,
                 zfuturewatchreleaseproc release, ptr data);
 
-// zrtFutureBridgeWatch with a watch that owns a reference to `data`.
-bool watchBridgeOwned(zfuturebridge* bridge, ptr data, const zcancelwatchownershipv1* policy);
-
 }  // namespace zrt::async

@@ -16,7 +16,6 @@ struct Bridge {
   std::atomic<Assembly> assembly = kAssembling;
   uint32 tag = kTag;
   std::atomic<bool> busy = false;
-  bool watchOwnsData = false;
 };
 static_assert(sizeof(Bridge) <= sizeof(zfuturebridge));
 
@@ -39,18 +38,6 @@ Handle<Bridge, clearBusy> makeBusy(zfuturebridge* storage) {
   return Handle<Bridge, clearBusy>(bridge);
 }
 
-template <class Attach>
-bool watch(zfuturebridge* storage, bool ownsData, Attach attach) {
-  auto bridge = makeBusy(storage);
-  if (!bridge) return false;
-  if (bridge->watch) return fail(ZERR_STATE);
-  zcancelwatch* watch = attach(producerToken(bridge->promise));
-  MutationScope scope;
-  bridge->watch = watch;
-  bridge->watchOwnsData = watch && ownsData;
-  return watch;
-}
-
 bool publish(zfuturebridge* storage, Bridge::Assembly outcome) {
   Bridge* bridge = checked(storage);
   if (!bridge) return false;
@@ -61,11 +48,6 @@ bool publish(zfuturebridge* storage, Bridge::Assembly outcome) {
 }
 
 }  // namespace
-
-bool watchBridgeOwned(zfuturebridge* bridge, ptr data, const zcancelwatchownershipv1* policy) {
-  return watch(bridge, true,
-               [&](zcancel* token) { return zrtCancelWatchOwnedV1(token, data, policy); });
-}
 
 }  // namespace zrt::async
 
@@ -92,10 +74,15 @@ zpromise* zrtFutureBridgePromise(const zfuturebridge* storage) {
   return bridge ? bridge->promise : nullptr;
 }
 
-bool zrtFutureBridgeWatch(zfuturebridge* bridge, zcancelproc procedure, ptr data) {
+bool zrtFutureBridgeWatch(zfuturebridge* storage, zcancelproc procedure, ptr data) {
   if (!procedure) return fail(ZERR_ARGUMENT);
-  return watch(bridge, false,
-               [&](zcancel* token) { return zrtCancelWatch(token, procedure, data); });
+  auto bridge = makeBusy(storage);
+  if (!bridge) return false;
+  if (bridge->watch) return fail(ZERR_STATE);
+  zcancelwatch* watch = zrtCancelWatch(producerToken(bridge->promise), procedure, data);
+  MutationScope scope;
+  bridge->watch = watch;
+  return watch;
 }
 
 void zrtFutureBridgeUnwatch(zfuturebridge* storage) {
@@ -105,7 +92,6 @@ void zrtFutureBridgeUnwatch(zfuturebridge* storage) {
   {
     MutationScope scope;
     watch = std::exchange(bridge->watch, nullptr);
-    bridge->watchOwnsData = false;
   }
   zrtCancelUnwatch(watch);
 }

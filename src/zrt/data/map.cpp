@@ -1,15 +1,35 @@
 // Keys and value slots on the shared hash table. The default key policy is recognised by its
 // address and runs inline, without the flag that guards callbacks.
-#include "zrt/data/map.h"
+#include "zrt/map.h"
 
 #include "zrt/core/hash.h"
 #include "zrt/data/array.h"
+#include "zrt/data/table.h"
 
+// Followed by the slot at ValueOffset, and the key with a zero byte at KeyOffset.
+struct zmapentry : zrt::data::table::EntryHeader<zmapentry> {
+  enum : uint32 { kReady = 1, kInCallback = 2, kFrozen = 4 };
+
+  size_t keySize;
+
+  uint8* slot(const zmap* map) { return reinterpret_cast<uint8*>(this) + map->ValueOffset; }
+  zbytesview key(const zmap* map) const {
+    return {reinterpret_cast<cbytes>(this) + map->KeyOffset, keySize};
+  }
+
+  friend size_t sizeOf(const zmap* map, const zmapentry* entry) {
+    return map->KeyOffset + entry->keySize + 1;
+  }
+  friend void dropPayload(zmap* map, zmapentry* entry) {
+    auto callback = zrt::data::table::enterCallback(map);
+    map->Drop(entry->key(map), entry->slot(map), map->DropUserData);
+  }
+};
 static_assert(sizeof(zmapentry) == 48);
 
 // Beside the record, where the table looks for it.
 static inline bool isSound(const zmap* map) {
-  return (map->Flags & ~0xEu) == zmapentry::kReady && map->Hash && map->Equal &&
+  return (map->Flags & ~0x6u) == zmapentry::kReady && map->Hash && map->Equal &&
          zrt::isPlacedBehind(sizeof(zmapentry), map->ValueSize, map->Alignment, map->ValueOffset) &&
          map->KeyOffset == map->ValueOffset + map->ValueSize;
 }
@@ -47,7 +67,8 @@ inline Lookup lookUp(const zmap* map, zbytesview key) {
   return {table::find(map, hash, matches), hash};
 }
 
-zmapentry* makeEntry(zmap* map, zbytesview key, uint64 hash, zmapinit init, ptr data) {
+zmapentry* makeEntry(zmap* map, zbytesview key, uint64 hash, zmapinit init = nullptr,
+                     ptr data = nullptr) {
   size_t size;
   if (!addSizes(map->KeyOffset, key.Size, &size) || !addSizes(size, 1, &size)) return nullptr;
   zmapentry* entry = table::allocate(map, hash, size);
@@ -84,7 +105,7 @@ inline zmapentry* findToRead(const zmap* map, zbytesview key) {
 }
 
 zmapentry* findToChange(const zmap* map, zbytesview key) {
-  return checkWritable(map) && checkKey(key) ? findEntry(map, key) : nullptr;
+  return checkWritable(map) && checkKey(key) ? lookUp(map, key).entry : nullptr;
 }
 
 ptr slotOf(const zmap* map, zmapentry* entry) { return entry ? entry->slot(map) : nullptr; }
@@ -101,7 +122,8 @@ bool store(zmap* map, zbytesview key, const void* value, bool keepSamePointer) {
     return fail(ZERR_ARGUMENT);
   }
   if (!entry) {
-    if (!(entry = addEntry(map, key, hash))) return false;
+    entry = table::insert(map, [&] { return makeEntry(map, key, hash); });
+    if (!entry) return false;
   } else if (map->Drop) {
     dropPayload(map, entry);
   }
@@ -109,20 +131,7 @@ bool store(zmap* map, zbytesview key, const void* value, bool keepSamePointer) {
   return true;
 }
 
-bool releasesBackwards(const zmap* map) { return map->Flags & zmapentry::kReleaseBackwards; }
-
 }  // namespace
-
-zmapentry* findEntry(const zmap* map, zbytesview key) { return lookUp(map, key).entry; }
-
-zmapentry* findOrAddEntry(zmap* map, zbytesview key, bool* added) {
-  return findOrInit(map, key, nullptr, nullptr, added);
-}
-
-zmapentry* addEntry(zmap* map, zbytesview key, uint64 hash) {
-  return table::insert(map, [&] { return makeEntry(map, key, hash, nullptr, nullptr); });
-}
-
 }  // namespace zrt::data
 
 using namespace zrt;
@@ -154,7 +163,7 @@ zmap* zrtMapCreateAligned(size_t valueSize, size_t alignment) {
 }
 
 void zrtMapUnit(zmap* map) {
-  if (map && checkWritable(map)) table::unit(map, releasesBackwards(map));
+  if (map && checkWritable(map)) table::unit(map);
 }
 
 void zrtMapDestroy(zmap* map) { destroyRecord(zrtMapUnit, map); }
@@ -176,7 +185,7 @@ bool zrtMapSetDrop(zmap* map, zmapdrop drop, ptr data) {
 }
 
 void zrtMapClear(zmap* map) {
-  if (checkWritable(map)) table::clear(map, releasesBackwards(map));
+  if (checkWritable(map)) table::clear(map);
 }
 
 bool zrtMapReserve(zmap* map, size_t capacity) {
@@ -190,7 +199,7 @@ size_t zrtMapCapacity(const zmap* map) { return checkReadable(map) ? map->Thresh
 ptr zrtMapGetOrAdd(zmap* map, zbytesview key, bool* added) {
   setOptional(added, false);
   if (!checkWritable(map) || !checkKey(key)) return nullptr;
-  return slotOf(map, findOrAddEntry(map, key, added));
+  return slotOf(map, findOrInit(map, key, nullptr, nullptr, added));
 }
 
 ptr zrtMapGetOrInit(zmap* map, zbytesview key, zmapinit init, ptr data, bool* added) {

@@ -1,4 +1,4 @@
-#include "zrt/data/map.h"
+#include "zrt/map.h"
 
 #include <list>
 #include <random>
@@ -6,6 +6,9 @@
 #include <unordered_map>
 
 #include "testing/memory_testing.h"
+#include "zrt/core/error.h"
+#include "zrt/core/record.h"
+#include "zrt/core/view.h"
 
 namespace zrt::data {
 namespace {
@@ -62,9 +65,7 @@ void runAgainstModel(MapPtr owner) {
     }
     ASSERT_TRUE(forwards == model && backwards == model);
   }
-  setReleaseBackwards(map, true);
   owner.reset();
-  model.reverse();
   EXPECT_EQ(dropped, model);
 }
 

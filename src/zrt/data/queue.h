@@ -1,5 +1,4 @@
-// How items move through the lock-free rings. These functions trust the record, so the runtime's
-// own hot paths may call them directly.
+// How items move through the lock-free rings. These functions trust the record.
 //
 // Tail counts pushes and Head pops. Both wrap at 2^32, and only their differences are used, which
 // is exact because no ring has more than 2^30 places.

@@ -61,10 +61,6 @@ zsetentry* findProbe(const zset* set, const void* item) {
 
 }  // namespace
 
-zsetentry* addZeroed(zset* set, uint64 hash) {
-  return table::insert(set, [&] { return allocateZeroed(set, hash); });
-}
-
 zsetentry* findItem(const zset* set, const void* item, uint64 hash) {
   return table::find(set, hash, [&](zsetentry* entry) { return holds(set, entry, item); });
 }

@@ -1,8 +1,4 @@
-// The set without its checks, for set algebra and for the runtime's own sets.
-//
-// An owner that hashes and compares items itself needs no callbacks and raises no flags: it finds
-// with table::find, which writes nothing, adds with addZeroed, and removes with table::remove
-// (dropped) or table::erase (not dropped). Entries are walked from First along `next`.
+// The set without its checks, for set algebra. Entries are walked from First along `next`.
 #pragma once
 
 #include "zrt/data/table.h"
@@ -27,9 +23,6 @@ struct zsetentry : zrt::data::table::EntryHeader<zsetentry> {
 bool isSound(const zset* set);
 
 namespace zrt::data {
-
-// An entry for an item that is known to be missing; the caller fills it.
-zsetentry* addZeroed(zset* set, uint64 hash);
 
 // These follow the set's callbacks. The copy is in no list yet.
 zsetentry* findItem(const zset* set, const void* item, uint64 hash);

@@ -196,23 +196,23 @@ void erase(auto* record, auto* entry) {
 }
 
 // Leaves the record's fields dangling.
-void releaseAll(auto* record, bool backwards) {
-  for (auto* entry = backwards ? record->Last : record->First; entry;) {
-    release(record, std::exchange(entry, backwards ? entry->previous : entry->next));
+void releaseAll(auto* record) {
+  for (auto* entry = record->First; entry;) {
+    release(record, std::exchange(entry, entry->next));
   }
 }
 
-void clear(auto* record, bool backwards = false) {
+void clear(auto* record) {
   if (record->Count == 0) return;
-  releaseAll(record, backwards);
+  releaseAll(record);
   std::fill_n(record->Buckets, record->BucketCount, nullptr);
   record->First = record->Last = nullptr;
   record->Count = 0;
   advanceVersion(record->Version);
 }
 
-void unit(auto* record, bool backwards = false) {
-  releaseAll(record, backwards);
+void unit(auto* record) {
+  releaseAll(record);
   if (record->Buckets) zrtFree(record->Buckets);
   *record = {};
 }
