@@ -136,7 +136,7 @@ def serve(stack, answer, identity=None, port=0):
             self.end_headers()
             self.wfile.write(content if type(content) is bytes else json.dumps(content).encode())
 
-        do_GET = do_POST
+        do_GET = do_PUT = do_DELETE = do_POST
 
         def log_message(self, *_):
             pass

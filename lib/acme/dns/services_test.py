@@ -1,50 +1,26 @@
 """The built-in providers, each against a stand-in for its service on this machine."""
-import http.server
-import json
 import os
-import ssl
 import subprocess
 import sys
 import tempfile
-import threading
 import unittest
+from contextlib import ExitStack
 from pathlib import Path
 
 import stand_ins
 from stand_ins import SECRET, ZONES, Record
 
 sys.path.append(str(Path(__file__).resolve().parents[1]))
-from acme_testing import make_identity
+from acme_testing import make_identity, serve
 
 PROBE = Path(sys.argv.pop()).resolve() / "services_probe"
 NAME = "_acme-challenge.example.com"
 
 
 def setUpModule():
-    global TLS
-    identity = make_identity(Path(unittest.enterModuleContext(tempfile.TemporaryDirectory())))
-    TLS = ssl.SSLContext(ssl.PROTOCOL_TLS_SERVER)
-    TLS.load_cert_chain(identity.certificate, identity.key)
-    os.environ["SSL_CERT_FILE"] = str(identity.root)
-
-
-class Handler(http.server.BaseHTTPRequestHandler):
-    disable_nagle_algorithm = True
-
-    def log_message(self, *_):
-        pass
-
-    def do_GET(self):
-        body = self.rfile.read(int(self.headers.get("Content-Length", 0)))
-        request = stand_ins.Request(self.command, self.path, self.headers, body)
-        status, answer = self.server.service.answer(request)
-        text = (answer if isinstance(answer, str) else json.dumps(answer)).encode()
-        self.send_response(status)
-        self.send_header("Content-Length", len(text))
-        self.end_headers()
-        self.wfile.write(text)
-
-    do_POST = do_PUT = do_DELETE = do_GET
+    global IDENTITY
+    IDENTITY = make_identity(Path(unittest.enterModuleContext(tempfile.TemporaryDirectory())))
+    os.environ["SSL_CERT_FILE"] = str(IDENTITY.root)
 
 
 class Contract:
@@ -53,15 +29,17 @@ class Contract:
     LOOKUP_FAILS = "failed"
 
     def setUp(self):
-        self.server = self.enterContext(http.server.HTTPServer(("127.0.0.1", 0), Handler))
-        self.server.socket = TLS.wrap_socket(self.server.socket, server_side=True)
-        self.server.service = self.service = self.SERVICE()
-        threading.Thread(target=self.server.serve_forever, args=[0.01]).start()
-        self.addCleanup(self.server.shutdown)
+        self.service = self.SERVICE()
+        self.port = serve(self.enterContext(ExitStack()), self.answer, IDENTITY)
         self.start(SECRET)
 
+    def answer(self, handler, body):
+        request = stand_ins.Request(handler.command, handler.path, handler.headers, body)
+        status, content = self.service.answer(request)
+        return status, content.encode() if isinstance(content, str) else content, {}
+
     def start(self, secret):
-        command = [PROBE, self.ID, f"localhost:{self.server.server_port}", secret]
+        command = [PROBE, self.ID, f"localhost:{self.port}", secret]
         probe = subprocess.Popen(command, stdin=subprocess.PIPE, stdout=subprocess.PIPE, text=True)
         self.addCleanup(lambda: self.assertEqual((probe.communicate()[0], probe.wait()), ("", 0)))
         self.probe = probe
