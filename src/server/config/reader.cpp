@@ -119,9 +119,7 @@ bool readTlsEndpoint(Fields& fields, const ServerClass& kind, CVN_ServerInfo& se
   if (port < 1 || port > 65535) return problem.set("field 'port_tls' out of range (1-65535)");
   server.PortTLS = port;
   if (!fields.read("ip_tls", server.IPTLS)) return false;
-  bool sameAddress =
-      isBlank(server.IPTLS) || same(server.IPTLS, isBlank(server.IP) ? "0.0.0.0" : server.IP);
-  return !sameAddress || server.Port != server.PortTLS ||
+  return !same(tlsListenAddress(server), listenAddress(server)) || server.Port != server.PortTLS ||
          problem.set("plain and tls listeners for server '%s' must use different endpoints",
                      server.Name);
 }

@@ -23,12 +23,11 @@ struct Endpoint {
 };
 
 Endpoint plainEndpoint(const CVN_ServerInfo& server) {
-  return {isBlank(server.IP) ? "0.0.0.0" : server.IP, server.Port};
+  return {listenAddress(server), server.Port};
 }
 
 Endpoint tlsEndpoint(const CVN_ServerInfo& server) {
-  if (!server.TLS) return {};
-  return {isBlank(server.IPTLS) ? plainEndpoint(server).address : server.IPTLS, server.PortTLS};
+  return server.TLS ? Endpoint{tlsListenAddress(server), server.PortTLS} : Endpoint{};
 }
 
 bool sameLimits(const CVN_ServerInfo& left, const CVN_ServerInfo& right) {
