@@ -1,4 +1,5 @@
-"""What the tests of reloading share: versions of the script reload.c, and asking it for reloads."""
+"""What the tests share that need certificates, or a script that can be asked for a reload: versions of
+reload.c."""
 import json
 import re
 import ssl
