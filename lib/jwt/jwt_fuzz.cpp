@@ -2,6 +2,7 @@
 // must have one of the library's codes.
 #include "jwt/jwt_testing.h"
 #include "jwt/token.h"
+#include "testing/fuzz.h"
 #include "zrt/pem.h"
 
 namespace zrt::test {
@@ -10,10 +11,6 @@ namespace {
 using jwt::ValuePtr;
 using Key = Handle<zjwtkey, zjwtKeyFree>;
 using KeySet = Handle<zjwtjwks, zjwtJwksFree>;
-
-void require(bool holds) {
-  if (!holds) panic("JWT contradicts itself");
-}
 
 template <class Result>
 Result checked(auto* result) {

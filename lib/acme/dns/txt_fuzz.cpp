@@ -1,21 +1,18 @@
 // An answer that is accepted gives the same values with bytes behind it, and its first value with
 // room for only one. A name that is accepted makes a question that the reader can pass over.
-#include <cstdlib>
 #include <string>
 #include <vector>
 
 #include "acme/dns/txt_message.h"
+#include "testing/fuzz.h"
 
 using namespace zrt;
 using namespace zrt::acme;
 
 namespace {
 
+using test::require;
 using Values = std::vector<std::string>;
-
-void require(bool condition) {
-  if (!condition) std::abort();
-}
 
 template <size_t kCapacity>
 bool read(ByteSpan message, Values& out) {

@@ -1,5 +1,6 @@
 // Heads and bodies must get the same answer in one piece and cut anywhere, and an accepted head
 // must survive being written and read again. The first bytes choose the limits and the cut.
+#include "testing/fuzz.h"
 #include "zrt/core/error.h"
 #include "zrt/http/http_testing.h"
 #include "zrt/http_encoding.h"
@@ -8,10 +9,6 @@
 
 namespace zrt::test {
 namespace {
-
-void require(bool holds) {
-  if (!holds) panic("the HTTP/1 codec contradicts itself");
-}
 
 struct Head : zhttp1head {
   Head(bool request, std::string_view text, const zhttp1limits* limits) {

@@ -1,14 +1,11 @@
 // A handshake must end the same way wherever the replies are cut, never ask for more than its
 // limit, and never let a target add to its request. The first bytes choose the proxy, the limit,
 // the cut and the length of the target.
+#include "testing/fuzz.h"
 #include "zrt/proxy/proxy_testing.h"
 
 namespace zrt::test {
 namespace {
-
-void require(bool holds) {
-  if (!holds) panic("a proxy handshake contradicts itself");
-}
 
 void check(const uint8* choices, std::string_view text) {
   bool http = choices[0] & 1, logsIn = choices[0] & 2, optional = logsIn && (choices[0] & 4);

@@ -12,6 +12,7 @@
 #include <string>
 #include <vector>
 
+#include "testing/fuzz.h"
 #include "zrt/charset.h"
 #include "zrt/codec.h"
 #include "zrt/core/ascii.h"
@@ -25,16 +26,13 @@ using namespace zrt;
 
 namespace {
 
+using test::require;
 using Text = std::optional<std::string>;
 
 struct Input {
   uint8 options;
   zstrview whole, head, tail;
 };
-
-void require(bool condition) {
-  if (!condition) __builtin_trap();
-}
 
 std::string without(zstrview text, std::string_view dropped) {
   std::string kept(asText(text));

@@ -1,5 +1,6 @@
 // Reads any bytes as JSON. The three readers must agree, and a value must survive being written and
 // read again. The first byte chooses the options.
+#include "testing/fuzz.h"
 #include "zrt/core/error.h"
 #include "zrt/json.h"
 
@@ -8,11 +9,8 @@ using namespace zrt::value;
 
 namespace {
 
+using test::require;
 using Value = Handle<zvalue, zrtValueRelease>;
-
-void require(bool condition) {
-  if (!condition) __builtin_trap();
-}
 
 zjsonreadconfig configFor(uint8 options) {
   zjsonreadconfig config;

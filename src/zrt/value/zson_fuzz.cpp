@@ -1,5 +1,6 @@
 // Reads any bytes as ZSON, JSONL and ZSONL. What JSON takes, ZSON takes; what is read is valid; and
 // it is written the same before and after one more round. The first byte chooses the options.
+#include "testing/fuzz.h"
 #include "zrt/core/error.h"
 #include "zrt/core/view.h"
 #include "zrt/jsonl.h"
@@ -9,11 +10,8 @@ using namespace zrt;
 
 namespace {
 
+using test::require;
 using Value = Handle<zvalue, zrtValueRelease>;
-
-void require(bool condition) {
-  if (!condition) __builtin_trap();
-}
 
 void checkRoundTrip(const zvalue* value, auto write, auto read) {
   size_t size;

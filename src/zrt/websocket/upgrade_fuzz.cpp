@@ -2,6 +2,7 @@
 // offers, and both must agree. The input is the request's fields, and is tried as a response's too.
 #include <string>
 
+#include "testing/fuzz.h"
 #include "zrt/core/error.h"
 #include "zrt/core/view.h"
 #include "zrt/websocket_upgrade.h"
@@ -10,11 +11,9 @@ using namespace zrt;
 
 namespace {
 
-constexpr zstrview kKey = strView("dGhlIHNhbXBsZSBub25jZQ=="), kSpoken = strView("a, chat");
+using test::require;
 
-void require(bool holds) {
-  if (!holds) panic("the handshake contradicts itself");
-}
+constexpr zstrview kKey = strView("dGhlIHNhbXBsZSBub25jZQ=="), kSpoken = strView("a, chat");
 
 void checkAgreement(const zwsupgrade& server, const zwsdeflate& offer) {
   zhttpfield fields[ZWS_UPGRADE_RESPONSE_FIELDS_MAX];

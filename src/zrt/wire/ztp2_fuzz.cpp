@@ -2,14 +2,12 @@
 // that is accepted must encode to the same bytes. The first byte chooses the step.
 #include <vector>
 
-#include "zrt/core/error.h"
+#include "testing/fuzz.h"
 #include "ztp2.h"
 
 namespace {
 
-void require(bool holds) {
-  if (!holds) zrt::panic("the ZTP2 codec contradicts itself");
-}
+using zrt::test::require;
 
 void checkFrame(ztp2_span frame) {
   ztp2_message message;

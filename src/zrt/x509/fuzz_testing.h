@@ -1,15 +1,12 @@
 // What the fuzzers of this folder share.
 #pragma once
 
+#include "testing/fuzz.h"
 #include "zrt/core/error.h"
 #include "zrt/core/view.h"
 #include "zrt/x509.h"
 
 namespace zrt::test {
-
-inline void require(bool holds) {
-  if (!holds) panic("X.509 contradicts itself");
-}
 
 // Makes a call, which must leave an error just when it reports one.
 auto checked(auto function, auto... arguments) {

@@ -6,14 +6,13 @@
 // signature by the script.
 #include <fuzzer/FuzzedDataProvider.h>
 
+#include "testing/fuzz.h"
 #include "zrt/tls/client/script_testing.h"
 
 namespace zrt::tls {
 namespace {
 
-void require(bool holds) {
-  if (!holds) panic("the TLS client broke a promise");
-}
+using test::require;
 
 class Game {
  public:

@@ -3,14 +3,13 @@
 #include <functional>
 #include <vector>
 
+#include "testing/fuzz.h"
 #include "zrt/tls/message/messages.h"
 
 namespace zrt::tls {
 namespace {
 
-void require(bool holds) {
-  if (!holds) panic("a TLS codec contradicts itself");
-}
+using test::require;
 
 bool accepted(bool verdict) {
   require(zrtErrorKind(zrtGetError()) == (verdict ? ZERR_NONE : ZERR_PROTOCOL));

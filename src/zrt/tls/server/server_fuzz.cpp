@@ -6,6 +6,7 @@
 // does the same wherever its input is cut.
 #include <fuzzer/FuzzedDataProvider.h>
 
+#include "testing/fuzz.h"
 #include "zrt/tls/resume.h"
 #include "zrt/tls/server/hello_testing.h"
 #include "zrt/tls/server/server.h"
@@ -13,9 +14,7 @@
 namespace zrt::tls {
 namespace {
 
-void require(bool holds) {
-  if (!holds) __builtin_trap();
-}
+using test::require;
 
 // A server never checks its own signatures, so none need be real.
 const ztlsidentity* identity() {
