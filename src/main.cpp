@@ -12,7 +12,6 @@
 #include "server/process/banner.h"
 #include "server/process/run.h"
 #include "server/script/vfs.h"
-#include "zrt/core/concat.h"
 #include "zrt/core/view.h"
 #include "zrt/path.h"
 

@@ -32,7 +32,6 @@ std::string_view takeListItem(std::string_view& list);
 
 struct AppFile {
   explicit operator bool() const { return content.Data; }
-  bool fromPack() const { return content.Data && !owner; }
 
   zbytesview content{};     // Only what comes from disk is followed by a zero byte.
   zrt::Owned<uint8> owner;  // The pack keeps its own.

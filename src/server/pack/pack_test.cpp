@@ -105,10 +105,10 @@ TEST_F(AppPack, AppFilesComeFromDiskBeforeThePack) {
   for (string path :
        {string("a\\app.js"), string("./a/app.js"), cvnAppPath() + string("/a/app.js")}) {
     AppFile file = readAppFile(path.c_str());
-    EXPECT_TRUE(file.fromPack() && textOf(file.content) == script) << path;
+    EXPECT_TRUE(!file.owner && textOf(file.content) == script) << path;
   }
   AppFile program = readAppFile("pack_test");
-  EXPECT_TRUE(program && !program.fromPack());
+  EXPECT_TRUE(program.owner);
   EXPECT_FALSE(readAppFile("/a/app.js") || readAppFile("") || readAppFile(nullptr));
   unloadAppPack();
   EXPECT_FALSE(readAppFile("a/app.js") || zrtGetError());

@@ -93,7 +93,6 @@ void releaseScript(Script* script) {
 
 ScriptRef publishScript(CVN_HostInfo* host, ScriptRef script) {
   Lock lock(runtimeLock(host));
-  if (script) script->published_ = true;
   ScriptRef previous(static_cast<Script*>(currentScript(host).exchange(script.release())));
   if (previous) previous->retire();
   return previous;

@@ -81,7 +81,6 @@ class Script {
   // From now on retainScript refuses it. True for the first caller.
   bool retire() { return !retired_.exchange(true); }
   bool retired() const { return retired_; }
-  bool published() const { return published_; }
 
   // On a network worker: whether one of its streams or UDP sockets has a procedure of this script
   // as an event.
@@ -93,7 +92,6 @@ class Script {
 
  private:
   friend void releaseScript(Script*);
-  friend ScriptRef publishScript(CVN_HostInfo*, ScriptRef);
   friend zvalue* ::cvnSwapTake(CVN_HostInfo*);
 
   Script(CVN_HostInfo* host, Compiler compiler) : host(host), compiler_(std::move(compiler)) {}
@@ -102,7 +100,7 @@ class Script {
   zrt::platform::CodeMemory image_;
   Compiler compiler_;  // Its address stands for the script among the exit handlers.
   std::atomic<zvalue*> handedOver_;
-  std::atomic<bool> unitOwed_, published_, retired_;
+  std::atomic<bool> unitOwed_, retired_;
   zrt::RefCount references_;
 };
 
