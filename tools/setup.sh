@@ -4,16 +4,14 @@
 BUILD_PACKAGES=(g++ binutils cmake ninja-build python3 tcc libtcc-dev liblzma-dev libsqlite3-dev
   libboost-context-dev libre2-dev zlib1g-dev libqrcodegen-dev libmd4c-dev libmd4c-html0-dev)
 TEST_PACKAGES=(libgtest-dev libssl-dev openssl ca-certificates pkgconf python3-h11
-  python3-cryptography-vectors gnutls-bin valgrind clang-format-14)
+  python3-cryptography-vectors gnutls-bin valgrind clang-format-14 python3-websockets zbar-tools)
 TEST_PACKAGES+=(libwebkit2gtk-4.1-0 xvfb xdotool)  # For app windows.
-TEST_PACKAGES+=(python3-websockets zbar-tools)
 TEST_PACKAGES+=(microsocks tinyproxy-bin)  # Real proxies to tunnel through.
 TEST_PACKAGES+=(python3-jwt python3-cryptography python3-botocore)  # To check signatures.
 TEST_PACKAGES+=(pebble curl iproute2 strace)  # A real ACME server, and the means to test with it.
 FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
-  libhttp-parser-dev libctemplate-dev)
-BENCH_PACKAGES+=(libwebsockets-dev libspdlog-dev)
+  libhttp-parser-dev libctemplate-dev libwebsockets-dev libspdlog-dev)
 
 # install_packages PACKAGE...
 install_packages() {
