@@ -7,7 +7,6 @@
 #include <bit>
 
 #include "platform/thread.h"
-#include "zrt/core/record.h"
 #include "zrt/log/wrapper.h"
 
 namespace zrt::log {
