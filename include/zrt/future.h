@@ -176,9 +176,9 @@ ZRT_API zfuturewatchresult zrtFutureWatchAdd(zfuture* pFuture, zfuturewatch* pWa
 /* Takes the watch off and calls Release. False without an error when it isn't on the future, as
  * after the completion has taken it. */
 ZRT_API bool zrtFutureWatchDetach(zfuture* pFuture, zfuturewatch* pWatch);
-/* The same, but waits until a Notify that the completion owes has returned; the Release after that
- * one may still be running. A Notify that is queued behind the caller's own callback is dropped
- * instead, and Release is called here. Never call it from the watch's own procedures. */
+/* The same, but waits for a Notify that the completion owes, though not for its Release. One queued
+ * behind the caller's own callback is dropped, and Release is called here. Never call it from the
+ * watch's own procedures, nor from two callbacks on two threads for each other's watch. */
 ZRT_API void zrtFutureWatchRemove(zfuture* pFuture, zfuturewatch* pWatch);
 
 /* ---- Continuations ----

@@ -26,6 +26,7 @@ TEST(Scheduler, TakesTurns) {
   EXPECT_FAILS(zrtCoSchedDestroy(scheduler), ZERR_STATE);
   std::thread([&] { EXPECT_FAILS(zrtCoSchedRun(scheduler), ZERR_STATE); }).join();
   while (zrtCoState(last) != ZCORO_DONE) ASSERT_TRUE(zrtCoResume(last));
+  EXPECT_TRUE(zrtCoDestroy(last));
   EXPECT_TRUE(zrtCoSchedRun(scheduler));
   EXPECT_EQ(log, "ccabab");
 }

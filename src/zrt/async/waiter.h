@@ -1,8 +1,8 @@
 // One thread or scheduled coroutine that waits for something guarded by a mutex.
 //
-// A waiter lives on the stack of whoever waits. Others reach it only through the thing waited for,
-// and notify it with that mutex held. The owner takes the mutex again before it leaves, so no
-// notification can outlive the waiter.
+// A waiter lives on the stack of whoever waits. Others reach it through the thing waited for, and
+// notify it with that mutex held. The owner takes the mutex again before it leaves, so no
+// notification can outlive the waiter. A cancel watch needs no mutex, since its end waits for it.
 #pragma once
 
 #include "zrt/async/scheduler.h"
