@@ -1,6 +1,7 @@
 """Replacing scripts and servers while they run."""
 import os
 import re
+import resource
 import signal
 import socket
 import time
@@ -284,6 +285,26 @@ class Reload(ReloadTest):
         self.write_services(web, own, spare)
         self.reload()
         self.assertEqual(server.output.count("custom ready"), 1)
+
+    def test_what_a_shortage_of_descriptors_hides_is_not_called_missing(self):
+        self.write("www/file", "content")
+        server = self.start_services(self.service())
+        process = server.process.pid
+        self.control.get("/version")  # It has been accepted.
+
+        def leave(count):
+            used = {int(name) for name in os.listdir(f"/proc/{process}/fd")}
+            limit = [number for number in range(200) if number not in used][count]
+            resource.prlimit(process, resource.RLIMIT_NOFILE, (limit, 200))
+
+        leave(0)
+        self.assertEqual(self.control.get("/file").status, 503)
+        leave(1)
+        self.assertEqual(self.outcome(self.submit()).state, FAILED)
+        self.assertIn("[tcc] Too many open files\n", server.output)
+        leave(50)
+        self.assertEqual(self.control.get("/file").body, b"content")
+        self.reload()
 
     def test_no_allocation_that_fails_does_harm(self):
         """ServiceInit runs on the reload thread, and so can doom an allocation of the next one."""

@@ -37,6 +37,8 @@ const int kRefused = ECONNREFUSED;
 
 bool wouldBlock(int code) { return code == EAGAIN || code == EINPROGRESS || code == EALREADY; }
 
+bool isShortage(int code) { return code == EMFILE || code == ENFILE || code == ENOMEM; }
+
 bool isTransientAcceptError(int code) {
   // Besides the first, accept passes on what the network has already said about the connection.
   for (int transient : {ECONNABORTED, ECONNRESET, EPROTO, ENETDOWN, ENETUNREACH, ENONET, EHOSTDOWN,

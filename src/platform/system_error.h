@@ -17,6 +17,8 @@ extern const int kNotFound, kWouldBlock, kNoLock, kRefused;
 
 // The call would have had to wait, or a connect is still under way.
 bool wouldBlock(int code);
+// The process or the machine has run out of descriptors or memory, and may have some again later.
+bool isShortage(int code);
 // An accept failed because of that one connection, and the next may succeed at once.
 bool isTransientAcceptError(int code);
 

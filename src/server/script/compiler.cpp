@@ -4,8 +4,10 @@
 
 #include <cxxabi.h>
 
+#include <cerrno>
 #include <cstdio>
 
+#include "platform/system_error.h"
 #include "server/pack/app_files.h"
 #include "server/script/built_in.h"
 #include "zrt/core/concat.h"
@@ -35,7 +37,11 @@ constexpr cstr kExitHandlers = R"(
   }
 )";
 
+// The compiler says of any file that it can't open that there is none.
 void printDiagnostic(void* stream, cstr message) {
+  if (int code = errno; platform::isShortage(code)) {
+    std::fprintf(static_cast<FILE*>(stream), "[tcc] %s\n", platform::errorText(code));
+  }
   std::fprintf(static_cast<FILE*>(stream), "[tcc] %s\n", message);
 }
 
@@ -77,6 +83,7 @@ bool addLibraryDirectories(TCCState* compiler, cstr list) {
 bool compileFile(TCCState* compiler, cstr file, cstr shownAs) {
   Alias alias{file, shownAs};
   tcc_set_error_func(compiler, &alias, printAliased);
+  errno = 0;  // For printDiagnostic.
   bool compiled = tcc_add_file(compiler, file) >= 0;
   tcc_set_error_func(compiler, stderr, printDiagnostic);
   return compiled;

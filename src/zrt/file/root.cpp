@@ -62,22 +62,23 @@ Failed failLinkType(cstr operation, cstr message) {
 
 }  // namespace
 
-bool openForServing(const zroot* root, cstr path, ServedFile* file) {
+int openForServing(const zroot* root, cstr path, ServedFile* file) {
   int code = platform::openBeneath({root->directory.get(), path}, &file->descriptor);
-  if (platform::errorKind(code) == ZERR_NOT_FOUND) return false;
+  if (platform::errorKind(code) == ZERR_NOT_FOUND) return code;
   bool mustBeDirectory = false;
   if (code) {  // The call may be forbidden here, or have met a concurrent rename.
     IsolateError isolated;
     RootWalk walk;
-    if (!walk.resolve(root, path, true)) return false;
-    if (platform::openAnything(walk.place(), &file->descriptor) != 0 &&
-        platform::openAnchor(walk.place(), false, &file->descriptor) != 0) {
-      return false;
+    if (!walk.resolve(root, path, true)) return code;
+    if (platform::openAnything(walk.place(), &file->descriptor) != 0) {
+      code = platform::openAnchor(walk.place(), false, &file->descriptor);
+      if (code) return code;
     }
     mustBeDirectory = walk.endsWithSeparator();
   }
-  return platform::statFile(file->descriptor.get(), &file->info) == 0 &&
-         (!mustBeDirectory || file->info.Type == ZFILE_TYPE_DIRECTORY);
+  code = platform::statFile(file->descriptor.get(), &file->info);
+  bool misnamed = !code && mustBeDirectory && file->info.Type != ZFILE_TYPE_DIRECTORY;
+  return misnamed ? platform::kNotFound : code;
 }
 
 // An open file keeps its inode, so no other has that number. A change of rights shows as a change.

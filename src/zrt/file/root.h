@@ -13,10 +13,10 @@ struct ServedFile {
 
 // Opens whatever `path` names below the root, following links that stay inside, and never waits on
 // a FIFO: look at `info.Type`. The root itself is ".". A file that is there, and one that plainly
-// is not, cost two system calls at most and no memory. Sets no error.
+// is not, cost two system calls at most and no memory. Returns an error code.
 //
 // Nothing keeps writers out, so the file may shrink while it is being sent.
-bool openForServing(const zroot* root, cstr path, ServedFile* file);
+int openForServing(const zroot* root, cstr path, ServedFile* file);
 
 // For a file that was kept open: whether `path` still leads to it, and it has not changed. This
 // look follows links out of the root, but all that they can lead to is a file that lay inside.

@@ -62,7 +62,7 @@ class Root : public testing::Test {
 
   zfiletype serve(cstr path) {
     ServedFile file;
-    return openForServing(root, path, &file) ? file.info.Type : ZFILE_TYPE_NONE;
+    return openForServing(root, path, &file) == 0 ? file.info.Type : ZFILE_TYPE_NONE;
   }
 
   test::TempDir dir;
@@ -123,7 +123,7 @@ TEST_F(Root, ADirectoryExchangedForALinkNeverLeadsOut) {
   for (size_t round = test::rounds(5000, 1'000'000); round--;) {
     ASSERT_NE(read("swapped/secret"), "outside");
     ServedFile file;
-    ASSERT_TRUE(!openForServing(root, "swapped/secret", &file) || file.info.Size == 6);
+    ASSERT_TRUE(openForServing(root, "swapped/secret", &file) != 0 || file.info.Size == 6);
   }
 }
 

@@ -25,11 +25,11 @@ RecentFiles::Slot& RecentFiles::slotOf(std::string_view path) {
   return slots_[keyHash(path.data(), path.size()) % slots_.size()];
 }
 
-bool RecentFiles::open(const zroot* root, cstr path, file::ServedFile* file) {
+int RecentFiles::open(const zroot* root, cstr path, file::ServedFile* file) {
   Slot& slot = slotOf(path);
   if (slot.file.descriptor && slot.root == root && slot.path.get() == std::string_view(path)) {
     *file = std::move(slot.file);
-    if (file::renew(root, path, file)) return true;
+    if (file::renew(root, path, file)) return 0;
   }
   return file::openForServing(root, path, file);
 }

@@ -16,7 +16,7 @@ namespace cvn {
 class RecentFiles {
  public:
   // Like file::openForServing.
-  bool open(const zroot* root, cstr path, zrt::file::ServedFile* file);
+  int open(const zroot* root, cstr path, zrt::file::ServedFile* file);
 
   // Gives back what `open` has opened for the same path. A large file is closed: if it were
   // deleted, its space would stay taken.

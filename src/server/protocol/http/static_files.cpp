@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "platform/system_error.h"
 #include "server/protocol/http/secret_files.h"
 #include "zrt/codec.h"
 #include "zrt/core/concat.h"
@@ -30,8 +31,8 @@ Verdict StaticFiles::tryToServe(const zhttptarget& target, size_t pathLimit) con
   if (Verdict verdict = checkPath(path); verdict.refuses()) return verdict;
 
   path.remove_prefix(1);
-  bool served = (site_.root && serveFromDisk(path.data())) || (appPack() && serveFromPack(path));
-  return served ? Verdict::pass() : ZHTTP_STATUS_NOT_FOUND;
+  Verdict verdict = site_.root ? serveFromDisk(path.data()) : ZHTTP_STATUS_NOT_FOUND;
+  return verdict.refuses() && appPack() && serveFromPack(path) ? Verdict::pass() : verdict;
 }
 
 Verdict StaticFiles::checkPath(std::string_view path) const {
@@ -56,17 +57,24 @@ bool StaticFiles::tryIndexFiles(std::string_view directory, Send send) const {
   return false;
 }
 
-bool StaticFiles::serveFromDisk(cstr path) const {
+// A file that only a shortage keeps from being opened is not said to be missing, which clients and
+// caches would remember.
+Verdict StaticFiles::serveFromDisk(cstr path) const {
   file::ServedFile file;
-  auto open = [&](cstr name) { return openFile(name, &file); };
+  int code = 0;
+  auto open = [&](cstr name) { return (code = openFile(name, &file)) == 0; };
   auto send = [&](cstr name) {
     return sendIfRegular(name, std::move(file), ZHTTP_STATUS_OK, contentTypeOf(name));
   };
-  if (*path && !std::string_view(path).ends_with('/')) {
-    if (!open(path)) return false;
-    if (file.info.Type != ZFILE_TYPE_DIRECTORY) return send(path);
-  }
-  return tryIndexFiles(path, [&](cstr index) { return open(index) && send(index); });
+  auto serve = [&] {
+    if (*path && !std::string_view(path).ends_with('/')) {
+      if (!open(path)) return false;
+      if (file.info.Type != ZFILE_TYPE_DIRECTORY) return send(path);
+    }
+    return tryIndexFiles(path, [&](cstr index) { return open(index) && send(index); });
+  };
+  if (serve()) return Verdict::pass();
+  return platform::isShortage(code) ? ZHTTP_STATUS_SERVICE_UNAVAILABLE : ZHTTP_STATUS_NOT_FOUND;
 }
 
 bool StaticFiles::sendIfRegular(cstr path, file::ServedFile file, uint16 status,
@@ -102,7 +110,7 @@ bool StaticFiles::sendPacked(std::string_view path) const {
 
 void StaticFiles::sendErrorPage(uint16 status) const {
   file::ServedFile file;
-  if (cstr path = site_.errorPage(status); path && site_.root && openFile(path, &file)) {
+  if (cstr path = site_.errorPage(status); path && site_.root && openFile(path, &file) == 0) {
     std::string_view type = std::strchr(path, '.') ? contentTypeOf(path) : kHtml;
     if (sendIfRegular(path, std::move(file), status, type)) return;
   }

@@ -24,10 +24,11 @@ class StaticFiles {
   Verdict tryToServe(const zhttptarget& target, size_t pathLimit) const;
   Verdict checkPath(std::string_view path) const;
 
-  bool serveFromDisk(cstr path) const;
+  Verdict serveFromDisk(cstr path) const;
   bool serveFromPack(std::string_view path) const;
   bool sendPacked(std::string_view path) const;
-  bool openFile(cstr path, zrt::file::ServedFile* file) const {
+  // Returns an error code.
+  int openFile(cstr path, zrt::file::ServedFile* file) const {
     return recent_.open(site_.root.get(), path, file);
   }
   bool sendIfRegular(cstr path, zrt::file::ServedFile file, uint16 status,
