@@ -363,8 +363,14 @@ TEST_F(Udp, AConnectedSocketHearsOnlyItsPeer) {
         [&] {
           for (size_t i = 0; i < rounds(100, 5000); i++) {
             open(&peer.address);
-            peerSends("peer");
-            EXPECT_EQ(takeText(zrtNetUdpReceiveWait(udp, soon(), nullptr)), "peer");
+            // The stranger may still fill the socket's buffer, and then the peer is not heard.
+            znetudppacket* packet = nullptr;
+            eventually([&] {
+              peerSends("peer");
+              packet = zrtNetUdpReceiveWait(udp, zrtDeadlineAfter(10), nullptr);
+              return packet || !takeError(ZERR_TIMEOUT);
+            });
+            EXPECT_EQ(takeText(packet), "peer");
           }
           over = true;
         }});
