@@ -122,7 +122,7 @@ bool store(zmap* map, zbytesview key, const void* value, bool keepSamePointer) {
     return fail(ZERR_ARGUMENT);
   }
   if (!entry) {
-    entry = table::insert(map, [&] { return makeEntry(map, key, hash); });
+    entry = table::insert(map, [&, hash = hash] { return makeEntry(map, key, hash); });
     if (!entry) return false;
   } else if (map->Drop) {
     dropPayload(map, entry);
