@@ -128,6 +128,7 @@ ZRT_API znetsocket zrtNetStreamSocket(znetstream* pStream);
 
 /* ---- Control: these return at once, and the worker carries them out ---- */
 
+/* Input that has been received already may still be delivered. */
 ZRT_API void zrtNetStreamPause(znetstream* pStream);
 /* Fails with ZERR_CLOSED unless the stream is open and more input can come. */
 ZRT_API bool zrtNetStreamResume(znetstream* pStream);

@@ -63,9 +63,8 @@ Verdict VirtualHosts::route(const zhttp1head& head, bool hostFieldRequired, zhtt
   host = 0;
   const zhttpfield* field;
   zhttpauthority authority{};
-  if (zrtHttpFieldGetUnique(head.Fields, head.FieldCount, strView("Host"), &field) ==
-          ZHTTP_NEXT_ERROR ||
-      (field ? !zrtHttpHostParse(field->Value, &authority) : hostFieldRequired) ||
+  if (!http::findUnique({head.Fields, head.FieldCount}, "Host", field) ||
+      (field ? !http::parseHost(asText(field->Value), authority) : hostFieldRequired) ||
       !http::parseBrowserTarget(head, target)) {
     return ZHTTP_STATUS_BAD_REQUEST;
   }

@@ -1,7 +1,5 @@
 #include "zrt/core/arguments.h"
 
-#include <algorithm>
-
 namespace zrt {
 
 bool areUsable(Arguments inputs, Arguments outputs) {
@@ -9,10 +7,12 @@ bool areUsable(Arguments inputs, Arguments outputs) {
     if (!input.valid()) return false;
   }
   for (const Argument& output : outputs) {
-    auto clashes = [&](const Argument& other) { return other.overlaps(output); };
-    if (!output.valid() || std::any_of(inputs.begin(), inputs.end(), clashes) ||
-        std::any_of(outputs.begin(), &output, clashes)) {
-      return false;
+    if (!output.valid()) return false;
+    for (const Argument& input : inputs) {
+      if (input.overlaps(output)) return false;
+    }
+    for (const Argument* other = outputs.begin(); other != &output; ++other) {
+      if (other->overlaps(output)) return false;
     }
   }
   return true;

@@ -106,10 +106,8 @@ zhttpnext zrtHttpFieldGetUnique(const zhttpfield* fields, size_t count, zstrview
                                 const zhttpfield** result) {
   if (!checkArguments({Argument::views(fields, count), name}, {result})) return ZHTTP_NEXT_ERROR;
   storeUnaligned(result, nullptr);
-  const zhttpfield* found = nullptr;
-  for (const zhttpfield& field : Fields(fields, count)) {
-    if (hasName(field, asText(name)) && std::exchange(found, &field)) return failNext(ZERR_VALUE);
-  }
+  const zhttpfield* found;
+  if (!findUnique({fields, count}, asText(name), found)) return failNext(ZERR_VALUE);
   storeUnaligned(result, found);
   return searchResult(true, found);
 }

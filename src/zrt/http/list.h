@@ -20,6 +20,15 @@ inline bool hasName(const zhttpfield& field, std::string_view name) {
   return ascii::equalFold(asText(field.Name), name);
 }
 
+// Null when there is none. False when there are several.
+inline bool findUnique(Fields fields, std::string_view name, const zhttpfield*& found) {
+  found = nullptr;
+  for (const zhttpfield& field : fields) {
+    if (hasName(field, name) && std::exchange(found, &field)) return false;
+  }
+  return true;
+}
+
 // The Step of a list separated by commas, in which empty elements are skipped.
 template <class Item, bool (*readElement)(Scanner&, Item&)>
 zhttpnext commaStep(Scanner& scanner, Item& item) {

@@ -20,7 +20,12 @@ bool take(Unescaper& input, char c) { return !input.empty() && input.peek() == c
 template <class Test>
 size_t skipWhile(Unescaper& input, Test test) {
   size_t count = 0;
-  for (; !input.empty() && test(input.peek()); ++count) input.take();
+  if (!input.quoted) {
+    while (count < input.rest.size() && test(input.rest[count])) ++count;
+    input.rest.remove_prefix(count);
+  } else {
+    for (; !input.empty() && test(input.peek()); ++count) input.take();
+  }
   return count;
 }
 
@@ -182,6 +187,10 @@ bool parseTarget(zhttpmethod method, std::string_view text, Syntax syntax, zhttp
 
 }  // namespace
 
+bool zrt::http::parseHost(std::string_view value, zhttpauthority& authority) {
+  return parseAuthority({value}, authority);
+}
+
 bool zrt::http::parseBrowserTarget(const zhttp1head& request, zhttptarget& target) {
   target = {.Method = request.Method, .Text = request.Target};
   return parseTarget(request.MethodCode, asText(request.Target), Syntax::kBrowser, target);
@@ -190,7 +199,7 @@ bool zrt::http::parseBrowserTarget(const zhttp1head& request, zhttptarget& targe
 bool zrtHttpHostParse(zstrview value, zhttpauthority* result) {
   if (!checkArguments({value}, {result})) return false;
   zhttpauthority authority;
-  bool parsed = parseAuthority({asText(value)}, authority);
+  bool parsed = parseHost(asText(value), authority);
   storeUnaligned(result, parsed ? authority : zhttpauthority{});
   return parsed || fail(ZERR_VALUE);
 }

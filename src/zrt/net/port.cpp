@@ -90,9 +90,12 @@ int znetport::poll(uint64 timeout) {
       return error;
     timeout = 0;
   }
-  int error = proactor.poll(timeout);
+  return proactor.poll(timeout);
+}
+
+void znetport::collect() {
+  proactor.collect();
   files.collect();
-  return error;
 }
 
 // User events get at most half of a batch while completions wait too, and when they have filled a
@@ -107,6 +110,7 @@ znetresult znetport::wait(std::span<znetportevent> events, zdeadline deadline, s
     int error = 0;
     if (proactor.needsPoll()) {
       error = poll(*count || hasUserEvents() ? 0 : zrtDeadlineRemaining(deadline));
+      collect();
     }
     *count += takeCompletions(events.subspan(*count));
     size_t late = takeUserEvents(events.subspan(*count));

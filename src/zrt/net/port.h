@@ -37,8 +37,9 @@ struct znetport {
     return (backend.capabilities & capability) || call.fail(ZERR_UNSUPPORTED, message);
   }
 
-  // Proactor::poll, for sockets, files and watches.
+  // As the proactor's, for sockets, files and watches.
   int poll(uint64 timeout);
+  void collect();
   znetresult wait(std::span<znetportevent> events, zdeadline deadline, size_t* count);
 
   // For any thread.

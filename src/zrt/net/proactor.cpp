@@ -157,8 +157,11 @@ void Proactor::closeAbandoned() {
 }
 
 int Proactor::poll(uint64 timeout) {
-  size_t count;
-  int error = poller_.wait({events_.data(), events_.size()}, ready_.empty() ? timeout : 0, &count);
+  return poller_.wait({events_.data(), events_.size()}, ready_.empty() ? timeout : 0, &found_);
+}
+
+void Proactor::collect() {
+  size_t count = std::exchange(found_, 0);
   closeAbandoned();
   for (const platform::Poller::Event& event : std::span(events_.data(), count)) {
     size_t descriptor = event.descriptor();
@@ -173,7 +176,6 @@ int Proactor::poll(uint64 timeout) {
     work(socket, socket->reads);
   }
   credit_ = kBaseCredit + kCreditPerSocket * count;
-  return error;
 }
 
 Operation* Proactor::next() {

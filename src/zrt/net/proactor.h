@@ -30,9 +30,9 @@ class Proactor {
 
   // ---- Submissions. The record is idle, and stays put until its completion. ----
 
-  // Ends with OK when a receive is worth trying, and costs no system call. This is how a transport
-  // reads, with no buffer while it is idle: it probes, calls Socket::receive in the completion,
-  // which may yet answer AGAIN, and probes again.
+  // Ends with OK when a receive is worth trying, and costs no system call. This is how to read with
+  // no buffer while idle: probe, call Socket::receive in the completion, which may yet answer
+  // AGAIN, and probe again.
   void probe(Operation& operation, Socket* socket);
   // The same for Socket::send and Socket::sendFile.
   void probeWritable(Operation& operation, Socket* socket);
@@ -42,7 +42,7 @@ class Proactor {
   void accept(Operation& operation, Socket* listener, znetaddr* remote);
   void connect(Operation& operation, Socket* socket, const znetaddr& remote);
 
-  // What the above are made of.
+  // What the above are made of. An attempt is made here and in collect().
   void submit(Operation& operation, Socket* socket, Lane& lane, Outcome (*attempt)(Operation&));
   void complete(Operation& operation, Outcome outcome);
   // Registers the socket unless it is. Returns an error code.
@@ -61,8 +61,11 @@ class Proactor {
   bool hasEnded() const { return !ready_.empty(); }
   // Readable while a poll would find something.
   int descriptor() const { return poller_.descriptor(); }
-  // Waits up to `timeout` microseconds, unless something is ready. Returns an error code.
+  // Waits up to `timeout` microseconds, unless something is ready, and touches nothing but the
+  // poller. Returns an error code.
   int poll(uint64 timeout);
+  // Due after every poll: works on the sockets that it has found.
+  void collect();
   // The operation that ended first, now idle. Null when there is none, and when the sockets that
   // only a poll can find have waited long enough.
   Operation* next();
@@ -90,6 +93,7 @@ class Proactor {
   // has its number now try a call in vain, so closing one needs no word to the poller.
   Vector<Socket*> sockets_;
   OperationList ready_;
+  size_t found_ = 0;
   size_t credit_ = 0;  // The completions that next() may give before another poll.
   std::atomic<uint32> owner_ = 0;
   std::atomic<Socket*> abandoned_ = nullptr;

@@ -178,6 +178,7 @@ void znetworker::sleep(uint64 timeout) {
   if (idle) sleeping_ = true;
   int error = idle && !hasQueued() && !stopping_.load() ? pollParked(timeout) : port_->poll(0);
   sleeping_.store(false, std::memory_order_relaxed);
+  port_->collect();
   if (!error) return;
   lastWaitCode_ = error;
   count(&znetworkerstats::WaitErrors);

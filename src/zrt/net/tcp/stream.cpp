@@ -121,7 +121,9 @@ void znetstream::advance() {
 void znetstream::watchSocket() {
   if (!opened_) return;
   Proactor& proactor = worker()->proactor();
-  if (!readable_.pending && wantsInput()) proactor.probe(readable_, socket_.get());
+  if (!readable_.pending && wantsInput()) {
+    proactor.submit(readable_, socket_.get(), socket_->reads, receiveAhead);
+  }
   if (!writable_.pending && !output_.empty()) proactor.probeWritable(writable_, socket_.get());
 }
 
@@ -150,11 +152,12 @@ void znetstream::onTimer() {
 
 void znetstream::onReadable(Outcome outcome) {
   turn([&] {
-    if (outcome.result == ZNET_RESULT_ERROR) {
-      failWith(kNetErrors.failSystem(ZNET_ERROR_STREAM_READ, "probe-stream", outcome.systemCode,
-                                     "TCP readability probe failed"));
-    } else if (wantsInput()) {
-      requested(kClose) ? discardInput() : receive();
+    bool isAhead = outcome.bytes || outcome.result != ZNET_RESULT_OK;
+    // A socket that could not be registered would fail again and again.
+    if (requested(kClose) && socket_->proactor) {
+      if (wantsInput()) discardInput();
+    } else if (isAhead || wantsInput()) {
+      afterReceive(isAhead ? outcome : receive());
     }
   });
 }

@@ -6,7 +6,7 @@
 // and see to it that a turn will end. Hence
 //  - the sends of a callback leave together;
 //  - no event but HighWater ever comes from inside a call, and the stream outlives its callbacks;
-//  - the port borrows no memory: it only tells of readiness, and an idle stream holds no buffer.
+//  - input is received only once the socket is ready, and an idle stream holds no buffer.
 //
 // The wait list's mutex and the send queue's are never held together, nor around a callback.
 #pragma once
@@ -187,7 +187,9 @@ struct znetstream final : zrt::net::WorkerObject {
 
   // stream_receive.cpp
   bool wantsInput() const;
-  void receive();
+  static zrt::net::Outcome receiveAhead(zrt::net::Operation& operation);
+  zrt::net::Outcome receive();
+  void afterReceive(zrt::net::Outcome outcome);
   void adaptReadSize(size_t received);
 
   // stream_send.cpp

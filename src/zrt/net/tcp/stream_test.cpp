@@ -1,5 +1,7 @@
 #include <fcntl.h>
 
+#include "testing/collector_testing.h"
+#include "zrt/net/ownership.h"
 #include "zrt/net/tcp/tcp_testing.h"
 
 namespace zrt::test {
@@ -154,11 +156,58 @@ TEST_F(Stream, ReceivesKeepToReadSizeUnlessADriverReadsInBulk) {
   EXPECT_EQ(flood(), 1000u);
 }
 
+// One poll finds both, and has received from both before the first hears of it.
+TEST_F(Stream, MayBeClosedByAnotherThatReadsFirst) {
+  znetstream* other = nullptr;
+  std::atomic<int> reads = 0;
+  log.onRead = [&](znetstream*, znetbuf*) {
+    reads++;
+    for (znetstream* each : {stream, other}) zrtNetStreamClose(each);
+  };
+  connect();
+  std::swap(stream, other);
+  Peer otherPeer = std::move(peer);
+  connect();
+  engine.run([&] { EXPECT_TRUE(peer.send("a") && otherPeer.send("b")); });
+  for (Peer* each : {&peer, &otherPeer}) {
+    EXPECT_EQ(each->receive(), "");
+    EXPECT_EQ(each->error, 0);
+    each->close();
+  }
+  EXPECT_TRUE(zrtNetStreamWait(other, ZNET_STREAM_WAIT_CLOSE, soon(), nullptr));
+  EXPECT_TRUE(zrtNetStreamWait(stream, ZNET_STREAM_WAIT_CLOSE, soon(), nullptr));
+  EXPECT_EQ(reads, 1);
+  zrtNetStreamDestroy(other);
+}
+
+TEST_F(Stream, ReceivesNothingWhileACollectorHasItsEngineFrozen) {
+  connect();
+  const zrtownershipref node = zrtNetEngineOwnership(engine);
+  ASSERT_TRUE(eventually([&] { return canInspect(node); }));
+  {
+    Freeze freeze;
+    peer.send("x");
+    zrtSleepUs(10'000);
+    size_t count;
+    EXPECT_TRUE(node.Ops->Count(node.Data, &count));
+  }
+  EXPECT_TRUE(zrtNetStreamWait(stream, ZNET_STREAM_WAIT_READ, soon(), nullptr));
+}
+
 TEST_F(Stream, ResetByThePeerFailsIt) {
   connect();
   peer.reset();
   EXPECT_EQ(log.until("close"), "open close:-1");
   EXPECT_STREQ(zrtErrorMessage(zrtNetStreamError(stream)), "TCP receive failed");
+}
+
+TEST_F(Stream, ResetWhileOutputIsQueuedFailsItForThatReason) {
+  connect();
+  shrinkSendBuffer();
+  while (send(std::string(100'000, 'x')) == ZNET_RESULT_OK) continue;
+  peer.reset();
+  log.until("close");
+  EXPECT_EQ(zrtErrorSystemCode(zrtNetStreamError(stream)), ECONNRESET);
 }
 
 // ---- Sending ----
