@@ -23,6 +23,11 @@ constexpr Modifier kModifiers[] = {
 
 bool isOneOf(char c, std::string_view set) { return set.find(c) != set.npos; }
 
+cstr skipAnyOf(std::string_view set, cstr at) {
+  while (isOneOf(*at, set)) ++at;
+  return at;
+}
+
 bool startsWith(cstr text, std::string_view prefix) {
   return std::mismatch(prefix.begin(), prefix.end(), text).first == prefix.end();
 }
@@ -43,9 +48,7 @@ cstr skipAmount(cstr at) { return *at == '*' ? skipPosition(at + 1) : skipDigits
 // of one that the format's end cuts short is 0.
 void forEachSpecification(cstr format, auto visit) {
   for (cstr at = format; (at = std::strchr(at, '%'));) {
-    at = skipPosition(at + 1);
-    while (isOneOf(*at, " #'+-0")) ++at;
-    at = skipAmount(at);
+    at = skipAmount(skipAnyOf(" #'+-0", skipPosition(at + 1)));
     if (*at == '.') at = skipAmount(at + 1);
     const Modifier* modifier = kModifiers;
     while (!startsWith(at, modifier->written)) ++modifier;
@@ -61,7 +64,7 @@ class SafeFormat {
   explicit SafeFormat(cstr format) : format_(format) {
     forEachSpecification(format, [&](cstr at, const Modifier& modifier, char conversion) {
       // Also behind what only the C library takes for a part of a specification.
-      writesBack_ |= at[std::strspn(at, "0123456789$*. #'+-hlLjtzZqIw")] == 'n';
+      writesBack_ |= *skipAnyOf("0123456789$*. #'+-hlLjtzZqIw", at) == 'n';
       valid_ &= isOneOf(conversion, "diouxXcspeEfFgGaA%");
       foreign_ |= modifier.written != modifier.native;
     });
