@@ -93,7 +93,7 @@ class Proactor {
   // has its number now try a call in vain, so closing one needs no word to the poller.
   Vector<Socket*> sockets_;
   OperationList ready_;
-  size_t found_ = 0;
+  size_t found_ = 0;   // The events that collect() has yet to look at.
   size_t credit_ = 0;  // The completions that next() may give before another poll.
   std::atomic<uint32> owner_ = 0;
   std::atomic<Socket*> abandoned_ = nullptr;

@@ -152,8 +152,9 @@ void znetstream::onTimer() {
 
 void znetstream::onReadable(Outcome outcome) {
   turn([&] {
+    // Whether the receive has been made, and not only found worth trying.
     bool isAhead = outcome.bytes || outcome.result != ZNET_RESULT_OK;
-    // A socket that could not be registered would fail again and again.
+    // Without a proactor, the socket could not be registered: trying again would fail for ever.
     if (requested(kClose) && socket_->proactor) {
       if (wantsInput()) discardInput();
     } else if (isAhead || wantsInput()) {

@@ -187,7 +187,9 @@ struct znetstream final : zrt::net::WorkerObject {
 
   // stream_receive.cpp
   bool wantsInput() const;
+  // What `readable_` attempts, outside any turn. OK without bytes leaves the receive to the turn.
   static zrt::net::Outcome receiveAhead(zrt::net::Operation& operation);
+  // These two are the halves of a receive: the call, and what follows from it.
   zrt::net::Outcome receive();
   void afterReceive(zrt::net::Outcome outcome);
   void adaptReadSize(size_t received);

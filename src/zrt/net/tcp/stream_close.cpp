@@ -79,6 +79,7 @@ void znetstream::stopLingering() {
 
 void znetstream::discardInput() {
   znetresult result = discardSome(*socket_);
+  // What the buffer holds beyond `buffered_` was received ahead, and never delivered.
   if (result == ZNET_RESULT_OK || input_.Size > buffered_) discarded_ = true;
   if (result == ZNET_RESULT_CLOSED) readEnded_ = true;  // After an error a write fails too.
 }

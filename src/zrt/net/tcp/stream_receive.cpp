@@ -21,7 +21,7 @@ constexpr size_t kLargeRead = kBlocksPerRead * kLargestPooledBlock;
 // Room at the end of the buffer that is worth a receive of its own. Insisting on more would give
 // every byte of a trickling peer a new block.
 constexpr size_t kUsefulRoom = 256;
-constexpr size_t kSmallRead = 4096;
+constexpr size_t kSmallRead = 4096;  // The most that is received ahead of a turn.
 
 // One receive of up to `size` bytes into `room`, which `input` has reserved, and further blocks.
 Outcome receiveScattered(Socket& socket, znetbuf& input, znetwspan room, size_t size) {
