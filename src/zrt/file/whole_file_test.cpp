@@ -1,5 +1,4 @@
 #include <signal.h>
-#include <sys/resource.h>
 #include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
@@ -8,6 +7,7 @@
 #include <random>
 #include <thread>
 
+#include "testing/limit.h"
 #include "testing/test.h"
 #include "zrt/file/file.h"
 
@@ -74,17 +74,12 @@ TEST_F(WholeFile, FailedWritesLeaveTheTargetAndNothingElse) {
   dir.write("f", "old");
   string large(5000, 'x');
   dir.write("g", large);
-  rlimit usual;
-  getrlimit(RLIMIT_FSIZE, &usual);
-  rlimit tight{1000, usual.rlim_max};
-  signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &tight);
-  bool written = zrtFileWriteAtomic(path.c_str(), bytesView(large));
-  bool copied = zrtFileCopy(other.c_str(), path.c_str(), true);
-  setrlimit(RLIMIT_FSIZE, &usual);
-
-  EXPECT_FALSE(written || copied);
-  EXPECT_ERROR(ZERR_IO, "failed to write the file");
+  {
+    test::Limit fullDisk(RLIMIT_FSIZE, 1000);
+    EXPECT_FAILS(zrtFileWriteAtomic(path.c_str(), bytesView(large)), ZERR_IO);
+    EXPECT_FAILS(zrtFileCopy(other.c_str(), path.c_str(), true), ZERR_IO,
+                 "failed to write the file");
+  }
   EXPECT_EQ(dir.read("f"), "old");
   EXPECT_EQ(entryCount(), 2u);
 }

@@ -1,9 +1,7 @@
-#include <sys/resource.h>
-
-#include <csignal>
 #include <filesystem>
 #include <set>
 
+#include "testing/limit.h"
 #include "zrt/log/log_testing.h"
 
 namespace zrt::log {
@@ -11,21 +9,7 @@ namespace {
 
 namespace fs = std::filesystem;
 
-// Lowers one of the process's limits for a scope. RLIMIT_FSIZE makes a disk that is full.
-class Limit {
- public:
-  Limit(int resource, rlim_t value) : resource_(resource) {
-    std::signal(SIGXFSZ, SIG_IGN);
-    getrlimit(resource, &before_);
-    rlimit lowered{value, before_.rlim_max};
-    setrlimit(resource, &lowered);
-  }
-  ~Limit() { setrlimit(resource_, &before_); }
-
- private:
-  int resource_;
-  rlimit before_;
-};
+using test::Limit;
 
 struct FileSink : testing::Test {
   FileSink() { zrtLogFileOptionsInit(&options, path.c_str()); }

@@ -1,5 +1,4 @@
-#include <sys/resource.h>
-
+#include "testing/limit.h"
 #include "zrt/net/tcp/tcp_testing.h"
 
 namespace zrt::test {
@@ -184,16 +183,14 @@ TEST_F(Listener, OutlivesRunningOutOfDescriptors) {
   listen();
   EXPECT_EQ(client().receive(), "0");
   Peer peer;
-  rlimit usual, none;
-  getrlimit(RLIMIT_NOFILE, &usual);
-  none = {0, usual.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
-  peer.connect(portOf(listener));
-  // The pending accepts all fail, and then one at a time after each pause.
-  zdeadline start = zrtClock();
-  eventually([&] { return statsOf(listener).Errors >= config.AcceptConcurrency + 3; });
-  setrlimit(RLIMIT_NOFILE, &usual);
-  EXPECT_GE(zrtClock() - start, 30'000u);
+  {
+    Limit noDescriptors(RLIMIT_NOFILE, 0);
+    peer.connect(portOf(listener));
+    // The pending accepts all fail, and then one at a time after each pause.
+    zdeadline start = zrtClock();
+    eventually([&] { return statsOf(listener).Errors >= config.AcceptConcurrency + 3; });
+    EXPECT_GE(zrtClock() - start, 30'000u);
+  }
   EXPECT_EQ(lastError, EMFILE);
   EXPECT_EQ(peer.receive(), "1");
   EXPECT_TRUE(eventually([&] { return statsOf(listener).ActiveAccepts == 16; }));

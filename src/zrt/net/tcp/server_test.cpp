@@ -1,5 +1,4 @@
-#include <sys/resource.h>
-
+#include "testing/limit.h"
 #include "zrt/net/socket_testing.h"
 #include "zrt/net/tcp/tcp_testing.h"
 #include "zrt/tcp_server.h"
@@ -136,13 +135,11 @@ TEST_F(TcpServer, StaysOpenWhenDescriptorsRunOut) {
   events.Accept = greet;
   ASSERT_TRUE(start());
   Peer peer;
-  rlimit usual;
-  getrlimit(RLIMIT_NOFILE, &usual);
-  rlimit none{0, usual.rlim_max};
-  setrlimit(RLIMIT_NOFILE, &none);
-  peer.connect(port(1));
-  EXPECT_TRUE(eventually([&] { return errors != 0; }));
-  setrlimit(RLIMIT_NOFILE, &usual);
+  {
+    Limit noDescriptors(RLIMIT_NOFILE, 0);
+    peer.connect(port(1));
+    EXPECT_TRUE(eventually([&] { return errors != 0; }));
+  }
   EXPECT_EQ(peer.receive(), "1");
   EXPECT_EQ(zrtNetServerState(server), ZNET_SERVER_OPEN);
 }
