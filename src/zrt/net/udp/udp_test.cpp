@@ -378,18 +378,18 @@ TEST_F(Udp, AConnectedSocketHearsOnlyItsPeer) {
 
 TEST_F(Udp, AConnectedSocketReportsARefusalAndStillSendsTheNextDatagram) {
   ClosedPort closed;
-  open(&closed.address);
-  send("first", nullptr);
-  EXPECT_EQ(logUntil("failed"), "open;drain;UDP receive failed;");
-  engine.run([&] {
-    // Past the worker's back, so that the send is the call that meets the refusal.
-    znetspan span = spanOf("second");
-    udp->socket()->send({&span, 1});
+  // The first datagram goes past the back of `udp`, which doesn't receive before this turn is over.
+  // So the send of the second is the call that meets the refusal.
+  events.Open = [](znetudp* udp, ptr) {
+    znetspan first = spanOf("first");
+    udp->socket()->send({&first, 1});
     eventually([&] { return platform::isReadable(udp->socket()->descriptor.get()); });
-    send("third", nullptr);
-  });
-  ASSERT_TRUE(zrtNetUdpWait(udp, ZNET_UDP_WAIT_DRAIN, soon(), nullptr));
-  EXPECT_EQ(stats().SentPackets, 2u);
+    zrtNetUdpSend(udp, "second", 6);
+  };
+  open(&closed.address);
+  logUntil("drain");
+  ASSERT_EQ(stats().SentPackets, 1u);
+  EXPECT_EQ(logUntil("receive failed"), "UDP send failed;drain;UDP receive failed;");
 }
 
 TEST_F(Udp, ReportsADatagramThatCannotBeSentOnce) {
