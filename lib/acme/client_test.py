@@ -75,9 +75,9 @@ class WithPebble(ClientTest):
         [kid] = self.probe.set(account=account.read_text(), hmac="", kid="")("create")
         self.probe("rollover", openssl(*NEW_EC_KEY))
         self.assertEqual(self.probe("obtain", "a.test", "*.A.test"), ["0", chain, key])
-        renewed, second, _ = self.probe.set(days=61)("obtain", "a.test")
+        renewed, second, _ = self.probe.set(days=61, kid="spent")("obtain", "a.test")
         self.assertTrue(renewed == "1" and second != chain)
-        self.assertEqual(self.probe.set(account=account.read_text())("create"), [kid])
+        self.assertEqual(self.probe.set(account=account.read_text(), kid="")("create"), [kid])
 
         self.probe("revoke", chain, 4)
         self.probe("revoke", chain, -1)

@@ -143,6 +143,10 @@ TEST_F(WholeFile, MovesToAnotherFileSystem) {
   ztime modified = 1234567;
   zrtPathSetMode(path.c_str(), true, 0664);
   zrtPathSetTimes(path.c_str(), true, nullptr, &modified);
+  {
+    test::Limit fullDisk(RLIMIT_FSIZE, 3);
+    EXPECT_FAILS(zrtFileMove(path.c_str(), away.c_str(), true), ZERR_IO);
+  }
   ASSERT_TRUE(zrtFileMove(path.c_str(), away.c_str(), true));
   ASSERT_TRUE(zrtFileMove(away.c_str(), other.c_str(), false));
   EXPECT_EQ(dir.read("g"), "content");

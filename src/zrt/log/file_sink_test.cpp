@@ -105,6 +105,20 @@ TEST_F(FileSink, ARotationThatKeepsFailingCostsNoBackup) {
       (Files{{"log.3", "a\n"}, {"log.2", "b\n"}, {"log.1", "c\nd\ne\nf\ng\nh\n"}, {"log", "i\n"}}));
 }
 
+TEST_F(FileSink, AFileThatAppearsAfterAFailedRotationIsKept) {
+  options.MaxBytes = 1;
+  options.BackupCount = 2;
+  open();
+  write({"a"});
+  {
+    Limit noDescriptors(RLIMIT_NOFILE, 0);
+    say(sink, "b");
+  }
+  dir.write("log", "new\n");
+  write({"c"});
+  EXPECT_EQ(files(), (Files{{"log.2", "a\nb\n"}, {"log.1", "new\n"}, {"log", "c\n"}}));
+}
+
 TEST_F(FileSink, ARecordAfterAShortWriteStartsOnANewLine) {
   open();
   const std::pair<rlim_t, cstr> kAttempts[] = {

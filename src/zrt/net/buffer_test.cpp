@@ -120,6 +120,7 @@ TEST_F(NetBuffer, ReservationShutsOutOtherWriters) {
   EXPECT_FAILS(zrtNetBufCancel(&buffer), ZERR_STATE, "network buffer has no write reservation");
   EXPECT_FAILS(zrtNetBufReserve(&buffer, SIZE_MAX - 8, &room), ZERR_RANGE, "memory size overflow");
   EXPECT_EQ(peek(0, 9), "ab");
+  ASSERT_TRUE(zrtNetBufReserve(&buffer, 1000, &room));  // The clear takes a new block back too.
 }
 
 TEST_F(NetBuffer, ReadersStopAtAFileAndRangesAreReleasedOnce) {

@@ -230,6 +230,9 @@ TEST_F(Engine, TimersEndOnceOnTheWorkerThatTheirIdentityNames) {
   start();
   constexpr uint64 kLong = 3600000000;
   EXPECT_FAILS(zrtNetEngineAfter(engine, 0, UINT64_MAX - 1, record, this), ZERR_ARGUMENT);
+  zrtMemDebugFailAfter(0);
+  EXPECT_FAILS(zrtNetEngineAfter(engine, 0, kLong, record, this), ZERR_MEMORY);
+  zrtMemDebugFailClear();
   EXPECT_EQ(zrtNetEngineAfter(engine, 0, kLong, record, this), 1u);
   EXPECT_EQ(zrtNetEngineAfter(engine, 1, kLong, record, this), 5u);
   EXPECT_FAILS(zrtNetEngineAfter(engine, 1, 0, record, this), ZERR_AGAIN,

@@ -75,6 +75,12 @@ TEST(Spawn, PassesArgumentsEnvironmentAndDirectoryUnchanged) {
   config.InheritEnv = true;
   config.WorkDir = "/usr";
   EXPECT_EQ(outputOf(config), "2 unset parent /usr\n");
+
+  // Nor does a variable come back that the process itself was started with.
+  const std::string path = test::takeText(zrtEnvGet("PATH"));
+  ASSERT_TRUE(zrtEnvRemove("PATH"));
+  EXPECT_EQ(outputOf(program("/usr/bin/env")).find("PATH=" + path), std::string::npos);
+  zrtEnvSet("PATH", path.c_str());
 }
 
 TEST(Spawn, ChildInheritsNoOtherDescriptorAndNoSignalState) {

@@ -35,6 +35,11 @@ class OpenSslPeer {
            (version == ZTLS_VERSION_13 ? SSL_set_ciphersuites : SSL_set_cipher_list)(ssl(), name);
   }
 
+  // Application protocols, each behind a byte with its length.
+  void offer(std::string_view protocols) {
+    SSL_set_alpn_protos(ssl(), spanOf(protocols).data(), protocols.size());
+  }
+
   // Lets the peer work, and returns what it has to send.
   std::string step(std::string_view input = {}) {
     BIO_write(SSL_get_rbio(ssl()), input.data(), input.size());

@@ -240,6 +240,17 @@ TEST_F(Stream, RefusesWhatCouldNeverBeSentAndGoesOn) {
   EXPECT_TRUE(eventually([&] { return released == 1; }));
 }
 
+TEST_F(Stream, AClientHidesEachFrameUnderAKeyOfItsOwn) {
+  settings = streamConfig(ZWS_ROLE_CLIENT);
+  attach();
+  const std::string zeros(ZWS_MASK_SIZE, 0);  // So that the payload is the key.
+  on(zrtWsStreamBinary, bytesView(zeros));
+  on(zrtWsStreamBinary, bytesView(zeros));
+  const std::string first = peer.receive(10), second = peer.receive(10);
+  EXPECT_EQ(first.substr(2, 4), first.substr(6));
+  EXPECT_NE(first, second);
+}
+
 // A refused message must leave no trace in the history, not even for a send from Backpressure.
 TEST_F(Stream, AClientsCompressedMessagesStayReadableWhenSomeAreRefused) {
   settings = streamConfig(ZWS_ROLE_CLIENT, true);

@@ -76,7 +76,7 @@ TEST(Host, MatchesAlternativeNamesOnly) {
     EXPECT_EQ(match(host), "yes") << host;
   }
   for (cstr host : {"example.test", "a.b.example.test", "aexample.test", "mail.test", "subject",
-                    "192.0.2.9", "::ffff:192.0.2.1"}) {
+                    "192.0.2.9", "::ffff:192.0.2.1", "49.50.51.52"}) {
     EXPECT_EQ(match(host), "no") << host;
   }
   for (cstr host : {"", "*.example.test", "bad_name.test", "a..test", "[192.0.2.1]", "[::1"}) {

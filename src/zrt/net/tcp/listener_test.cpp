@@ -111,6 +111,27 @@ TEST_F(Listener, AcceptedStreamsHaveTheirAddressesAndOptions) {
   EXPECT_EQ(client().receive(), "0");
 }
 
+TEST_F(Listener, IsClosedOnlyOnceItsCallbacksHaveReturned) {
+  std::atomic<bool> entered = false, mayReturn = false;
+  onAccept = [&](znetstream* stream) {
+    if (zrtNetWorkerIndex(znetworker::current()) == 1) {
+      entered = true;
+      eventually([&] { return mayReturn.load(); });
+    }
+    return tellWorker(stream);
+  };
+  listen();
+  EXPECT_EQ(client().receive(), "0");  // By the listener's own worker, which must stay free.
+  Peer second = client();
+  ASSERT_TRUE(eventually([&] { return entered.load(); }));
+  zrtNetListenerClose(listener.get());
+  EXPECT_TRUE(eventually([&] { return statsOf(listener).ActiveAccepts == 0; }));
+  engine.run([] {});
+  EXPECT_EQ(closes, 0);
+  mayReturn = true;
+  EXPECT_EQ(second.receive(), "1");
+}
+
 TEST_F(Listener, RefusedStreamIsResetWithoutEvents) {
   EventLog log;
   onAccept = [&](znetstream* stream) { return !zrtNetStreamSetData(stream, &log); };

@@ -97,7 +97,8 @@ TEST_F(Stream, StopsReadingAtItsLimitUntilBytesAreConsumed) {
   peer.send(sent);
   while (received.size() < sent.size()) {
     size_t expected = std::min<size_t>(3000, sent.size() - received.size());
-    ASSERT_TRUE(zrtNetStreamWaitAvailable(stream, expected, soon(), nullptr));
+    // One of the runtime's waits would wake the stream, which must read on by itself.
+    ASSERT_TRUE(eventually([&] { return zrtNetStreamAvailable(stream) == expected; }));
     EXPECT_EQ(statsOf(stream).ReadBlocked, expected == 3000);
     engine.run([&] {
       char chunk[4000];

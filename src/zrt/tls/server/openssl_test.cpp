@@ -82,9 +82,7 @@ TEST_F(ServerAgainstOpenSsl, RecordsMayBeCutAnywhereAndMessagesSpanRecords) {
       SSL_set_max_proto_version(client.ssl(), version);
       SSL_set_max_send_fragment(client.ssl(), 512);
       SSL_set_block_padding(client.ssl(), 200);
-      const std::string protocols =
-          prefixed(1, std::string(255, 'a')) + prefixed(1, std::string(255, 'b'));
-      SSL_set_alpn_protos(client.ssl(), spanOf(protocols).data(), protocols.size());
+      client.offer(prefixed(1, std::string(255, 'a')) + prefixed(1, std::string(255, 'b')));
       expectConversation(*server, client, pieceSize);
     }
   }
@@ -120,8 +118,7 @@ TEST_F(ServerAgainstOpenSsl, TheSelectorPicksIdentityAndProtocol) {
     SessionPtr server = newServer();
     OpenSslPeer client = newClient();
     SSL_set_max_proto_version(client.ssl(), version);
-    const std::string offered = prefixed(1, "http/1.1") + prefixed(1, "h2");
-    SSL_set_alpn_protos(client.ssl(), spanOf(offered).data(), offered.size());
+    client.offer(prefixed(1, "http/1.1") + prefixed(1, "h2"));
     expectConversation(*server, client);
 
     cbytes agreed;
@@ -167,7 +164,7 @@ TEST_F(ServerAgainstOpenSsl, ATicketResumesOnlyWhatItWasIssuedFor) {
   const struct {
     cstr what;
     bool resumes;
-    cstr name = "example.test", groups = "X25519";
+    cstr name = "example.test", groups = "X25519", protocols = "";
     ztlscipher cipher = ZTLS_AES_128_GCM_SHA256;
     ztime later = 0;
   } kCases[] = {
@@ -180,9 +177,13 @@ TEST_F(ServerAgainstOpenSsl, ATicketResumesOnlyWhatItWasIssuedFor) {
        .groups = "P-521:X25519",
        .cipher = ZTLS_AES_256_GCM_SHA384},
       {.what = "other name", .resumes = false, .name = "other.test"},
+      {.what = "other protocol", .resumes = false, .protocols = "\2h2"},
       {.what = "wrong age", .resumes = false, .later = 7200 * kSecond},
       {.what = "not yet issued", .resumes = false, .later = -1},
   };
+  const zstrview protocol = strView("h2");
+  config_.Protocols = &protocol;
+  config_.ProtocolCount = 1;
   config_.ResumeAgeTolerance = 3'600'000;  // The client's clock is the real one.
   for (const auto& one : kCases) {
     SCOPED_TRACE(one.what);
@@ -192,6 +193,7 @@ TEST_F(ServerAgainstOpenSsl, ATicketResumesOnlyWhatItWasIssuedFor) {
     OpenSslPeer client = newClient(one.name);
     SSL_set1_groups_list(client.ssl(), one.groups);
     SSL_set_ciphersuites(client.ssl(), zrtTlsCipherName(one.cipher));
+    client.offer(one.protocols);
     SSL_set_session(client.ssl(), ticket.get());
     expectConversation(*server, client);
     EXPECT_EQ(zrtTlsServerResumed(server.get()), one.resumes);
