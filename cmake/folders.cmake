@@ -1,9 +1,9 @@
 # Turns folders into source lists, test programs and fuzzers.
 enable_testing()
-add_custom_target(tests)
 add_custom_target(fuzzers)
 
-# The server builds without GoogleTest; ./test installs it.
+# The server builds without GoogleTest, but then there is no target `tests`: so ./test, which installs
+# the package, sees that it has to configure again.
 find_package(GTest QUIET)
 # Debian's own interpreter, which sees the python3-* packages.
 find_program(PYTHON python3 HINTS /usr/bin REQUIRED)
@@ -60,6 +60,7 @@ function(add_folder_tests folder library)
 endfunction()
 
 if(GTest_FOUND)
+  add_custom_target(tests)
   collect_sources(support_sources src/testing)
   add_library(test_support STATIC EXCLUDE_FROM_ALL ${support_sources})
   target_link_libraries(test_support PUBLIC zrt GTest::gtest_main)

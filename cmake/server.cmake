@@ -105,7 +105,9 @@ if(NOT VARIANT STREQUAL fuzz)
   add_executable(cvn src/main.cpp)
   # Bound at once: binding a call lazily saves registers, and so secrets, on the stack.
   target_link_libraries(cvn server -static-libstdc++ -static-libgcc -Wl,-z,now)
-  add_dependencies(tests cvn)
+  if(TARGET tests)
+    add_dependencies(tests cvn)
+  endif()
 endif()
 
 file(GLOB server_folders CONFIGURE_DEPENDS LIST_DIRECTORIES true src/server/*)
