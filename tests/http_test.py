@@ -4,8 +4,9 @@ import signal
 import socket
 import time
 import unittest
+from contextlib import contextmanager
 
-from harness import PROJECT, ServerTest, post, request
+from harness import PROJECT, ServerTest, eventually, post, request
 
 PROBE = str(PROJECT / "tests/probe.c")
 CHUNKED = "Host: test\r\nTransfer-Encoding: chunked\r\n"
@@ -57,16 +58,21 @@ class Http(ServerTest):
         time.sleep(0.2)
         self.assertEqual([len(client.read().body) for _ in range(30)], [1_000_000] * 30)
 
+    @contextmanager
+    def stopped(self, server):
+        server.process.send_signal(signal.SIGSTOP)
+        os.waitpid(server.process.pid, os.WUNTRACED)
+        yield
+        server.process.send_signal(signal.SIGCONT)
+
     def test_a_long_pipeline_does_not_keep_its_worker_to_itself(self):
         server = self.start(devfile=PROBE, workers=1)
         clients = [server.connect(), server.connect()]
         for client in clients:
             client.get("/host")
-        server.process.send_signal(signal.SIGSTOP)  # So that both start together.
-        os.waitpid(server.process.pid, os.WUNTRACED)
-        for client in clients:
-            client.send(request("/turn") * 1000)
-        server.process.send_signal(signal.SIGCONT)
+        with self.stopped(server):  # So that both start together.
+            for client in clients:
+                client.send(request("/turn") * 1000)
         for client in clients:
             turns = [int(client.read().body) for _ in range(1000)]
             self.assertLess(max(later - earlier for earlier, later in zip(turns, turns[1:])), 200)
@@ -100,11 +106,11 @@ class Http(ServerTest):
 
     def test_a_client_that_expects_to_continue_is_told_to(self):
         client = self.start(devfile=PROBE).connect()
-        client.send(
-            request("/all", "PUT", "Host: test\r\nExpect: 100-continue\r\nContent-Length: 2\r\n")
-        )
-        self.assertEqual(client.read().status, 100)
-        self.assertEqual(client.send(b"ab").read().body, digest(b"ab"))
+        body = os.urandom(300_000)  # Enough to reuse the memory in which the head arrived.
+        fields = f"Host: test\r\nContent-Length: {len(body)}\r\nExpect: 100-continue\r\n"
+        for target, answer in [("/all", digest(body)), ("/last_field", b"100-continue")]:
+            self.assertEqual(client.send(request(target, "PUT", fields)).read().status, 100)
+            self.assertEqual(client.send(body).read().body, answer)
 
     def test_which_connections_are_kept(self):
         server = self.start(devfile=PROBE)
@@ -156,9 +162,9 @@ class Http(ServerTest):
     def test_only_idle_connections_time_out(self):
         self.write("www/big", bytes(20_000_000))
         server = self.start(devfile=PROBE, idle_timeout=1000, workers=1)
-        silent, waiting = server.connect(), server.connect()
-        waiting.get("/host")
-        sleeper = server.connect().send(request("/sleep"))
+        with self.stopped(server):  # It accepts all three at once, and then sleeps.
+            silent, waiting = server.connect(), server.connect()
+            sleeper = server.connect().send(request("/sleep"))
         server.wait_for("sleeping")
         self.assertEqual(waiting.get("/host").status, 200)  # Asked in time, though read late.
         self.assertEqual(sleeper.read().body, b"awake")
@@ -167,6 +173,19 @@ class Http(ServerTest):
         self.assertEqual(server.connect().send(request("/stream")).rest(), b"first second")
         self.assertEqual(len(slow.read().body), 20_000_000)
         self.assertEqual((silent.rest(), sleeper.rest()), (b"", b""))
+
+    def test_who_still_reads_is_not_idle(self):
+        self.write("www/big", bytes(20_000_000))
+        server = self.start(idle_timeout=500)
+
+        def reads_slowly_and_gets_the_next_answer():
+            client = server.connect(receive_buffer=4096).send(request("/big") * 2)
+            for _ in range(40):
+                client.input.read(10_000)
+                time.sleep(0.05)
+            return len(client.rest()) > 20_000_000
+
+        eventually(reads_slowly_and_gets_the_next_answer)  # Unless the client itself was held up.
 
 
 unittest.main()

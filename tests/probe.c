@@ -57,6 +57,10 @@ static int overflow(volatile char* outer) {
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   static char large[1000000];
   if (is(request, "/host")) return reply(request, request->host->Name, strlen(request->host->Name));
+  if (is(request, "/last_field")) {
+    zstrview value = request->head->Fields[request->head->FieldCount - 1].Value;
+    return reply(request, value.Data, value.Size);
+  }
   if (is(request, "/large")) return reply(request, large, sizeof large);
   if (is(request, "/all")) return digest(request, SIZE_MAX);
   if (is(request, "/some")) return digest(request, 7);

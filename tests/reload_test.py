@@ -107,10 +107,11 @@ class Reload(ReloadTest):
         server = self.start_services(self.service())
         idle = server.connect()
         self.assertEqual(idle.get("/version").body, b"1")
+        self.write_services(self.service(host_default={"name": "renamed"}))
         for version, what, target in [
             (2, "/all", "all"),
             (3, "/server?web", "server:web"),
-            (4, "/host?default", "host:web/default"),
+            (4, "/host?renamed", "host:web/renamed"),
         ]:
             self.write_script(version)
             files = [self.folder / "cvn.json", self.folder / "site.c"]
@@ -252,7 +253,7 @@ class Reload(ReloadTest):
         self.write("own.c", "")
         taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
         host = {"name": "h", "host": "h"}
-        web = self.service(hosts=[host])
+        web = self.service(hosts=[host], **self.with_tls(self.reserve_port()))
         own = {"class": "custom", "name": "own", "devfile": "own.c", "setting": 1}
         spare = self.service("b", port=self.reserve_port())
         server = self.start_services(web, own)
@@ -264,6 +265,7 @@ class Reload(ReloadTest):
             ("/all", [web, own, {**spare, "path": "absent"}], "cannot open static root"),
             ("/all", [web, own, {"class": "tcp", "name": "t", "port": 1}], "requires devfile"),
             ("/all", [{**web, "backlog": 7}, own], "same endpoint changed immutable"),
+            ("/all", [{**web, "port_tls": taken}, own], "same endpoint changed immutable"),
             ("/server?web", [{**web, "class": "app"}], "same endpoint changed immutable"),
             ("/all", [web, {**own, "setting": 2}], "custom server topology/config changed"),
             ("/all", [web], "removing custom server requires restart"),
@@ -379,11 +381,16 @@ class Reload(ReloadTest):
         self.reload()
         self.assertEqual((server.get("/").body, server.get("/site.c").status), (b"b", 404))
 
-    def test_a_site_hides_the_new_script_of_another_server(self):
+    def test_a_site_hides_the_scripts_that_run_and_those_to_come(self):
         other = self.service("b", port=self.reserve_port(), **{"class": "tcp"})
         server = self.start_services(self.service(path="."), other)
         self.write_script(2, name="new.c")
         self.assertEqual(server.get("/new.c").status, 200)
+        self.write_services(
+            self.service(path=".", devfile="new.c"), {**other, "devfile": "absent.c"}
+        )
+        self.assertEqual(self.outcome(self.submit()).state, FAILED)
+        self.assertEqual(server.get("/site.c").status, 404)
         self.write_services(self.service(path="."), {**other, "devfile": "new.c"})
         self.reload("/server?b")
         self.assertEqual([server.get(each).status for each in ("/new.c", "/site.c")], [404, 404])

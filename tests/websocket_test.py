@@ -17,6 +17,7 @@ void WsOpen(CVN_HostInfo* host, zwsstream* ws) {
   zrtWsStreamText(ws, zrtStrView(host->Name));
 }
 void WsText(CVN_HostInfo* host, zwsstream* ws, zstrview text) {
+  printf("> text of %zu\n", text.Size);
   if (zrtStrEqual(text, zrtStrView("leave"))) zrtWsStreamClose(ws, 4000, zrtStrView("asked"));
   if (zrtStrEqual(text, zrtStrView("ping"))) zrtWsStreamPing(ws, (zbytesview){"p", 1});
   else zrtWsStreamText(ws, text);
@@ -110,6 +111,7 @@ class WebSockets(ReloadTest):
 
         self.serve(ws_message_limit=6)  # The greeting is longer.
         self.talk(conversation)
+        self.assertNotIn("> text", self.server.wait_for("> closed 1009").output)
 
     def test_handshakes(self):
         server = self.serve(

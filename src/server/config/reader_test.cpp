@@ -40,6 +40,7 @@ TEST(ConfigReader, NamesTheFirstMistake) {
             "field 'tls' not supported on udp"},
            {withHttp("'tls': true, 'ip_tls': '0.0.0.0'"),
             "plain and tls listeners for server 'a' must use different endpoints"},
+           {withHttp("'tls': true, 'port_tls': 69979"), "field 'port_tls' out of range (1-65535)"},
            {withHttp("'backlog': -1"), "field 'backlog' out of range"},
            {withHttp("'path': null"), "field 'path' expect string"},
            {withHttp("'host_default': {'name': ''}"),
