@@ -68,7 +68,7 @@ bool zacmeClientRollover(zacmeclient* client, cstr newKeyPem, cstr storeRoot) {
   if (!hasText(storeRoot)) return true;
   SecretText pem = writePem(newKey);
   return (pem && zrtAcmeStoreSaveAccount(storeRoot, client->sDirectoryUrl, pem.get())) ||
-         flow::kStore.wrap(ZERR_IO, "acme rollover store resave failed");
+         flow::kStore.wrapAs(ZERR_IO, "acme rollover store resave failed");
 }
 
 bool zacmeClientDeactivate(zacmeclient* client) {
@@ -94,7 +94,7 @@ bool zacmeClientRevoke(zacmeclient* client, cstr certificatePem, int reason) {
   }
   PemBlock certificate;
   if (!certificate.read(certificatePem, "CERTIFICATE")) {
-    return flow::kArgument.wrap(ZERR_ARGUMENT, "acme revoke certificate pem invalid");
+    return flow::kArgument.wrapAs(ZERR_ARGUMENT, "acme revoke certificate pem invalid");
   }
   StringBuilder payload;
   payload.append(R"({"certificate":")");

@@ -90,7 +90,7 @@ bool Challenges::prepare(unsigned index, std::string_view authorizationUrl) {
   }
   Response response;
   if (!post(client_, authorizationUrl, "", response)) {
-    return flow::kChallenge.wrap(ZERR_PROTOCOL, "acme issue authorization fetch failed");
+    return flow::kChallenge.wrapAs(ZERR_PROTOCOL, "acme issue authorization fetch failed");
   }
   JsonDocument authorization(response.body.view());
   if (!authorization) {
@@ -114,7 +114,7 @@ bool Challenges::prepare(unsigned index, std::string_view authorizationUrl) {
       return true;
     }
   }
-  return flow::kChallenge.wrap(ZERR_PROTOCOL, "acme issue no dns-01 challenge solved");
+  return flow::kChallenge.wrapAs(ZERR_PROTOCOL, "acme issue no dns-01 challenge solved");
 }
 
 Failed Challenges::explain(const Record& record, cstr status) {
@@ -137,7 +137,7 @@ bool Challenges::answer() {
   for (const Record& record : laid_) {
     Response response;
     if (!post(client_, record.challengeUrl, "{}", response)) {
-      return flow::kChallenge.wrap(ZERR_PROTOCOL, "acme issue challenge trigger failed");
+      return flow::kChallenge.wrapAs(ZERR_PROTOCOL, "acme issue challenge trigger failed");
     }
     Settled authorization = poll(client_, record.authorizationUrl);
     if (!authorization.is("valid")) return explain(record, authorization.status);

@@ -22,7 +22,7 @@ bool takeAccountKey(zacmeclient& client, cstr pem) {
 bool readDirectory(zacmeclient& client) {
   Response response;
   if (!exchange(client.Http, {"GET", client.sDirectoryUrl}, response)) {
-    return flow::kDirectory.wrap(ZERR_IO, "acme client directory fetch failed");
+    return flow::kDirectory.wrapAs(ZERR_IO, "acme client directory fetch failed");
   }
   if (response.status != 200) {
     return flow::kDirectory.fail(ZERR_PROTOCOL, "acme client directory response invalid");
@@ -48,7 +48,7 @@ bool bind(StringBuilder& payload, const zacmeclient& client, const zacmeeab& eab
   payload.append(R"(,"externalAccountBinding":)");
   return appendBinding(payload, client.AccountKey, eab.sKid, client.sNewAccount,
                        {secret.data(), size}) ||
-         flow::kAccount.wrap(ZERR_ARGUMENT, "acme client eab binding build failed");
+         flow::kAccount.wrapAs(ZERR_ARGUMENT, "acme client eab binding build failed");
 }
 
 bool describeAccount(StringBuilder& payload, const zacmeclient& client,
@@ -71,7 +71,7 @@ bool registerAccount(zacmeclient& client, const zacmeaccountconfig& account) {
   if (!describeAccount(payload, client, account)) return false;
   Response response;
   if (!post(client, client.sNewAccount, payload.view(), response)) {
-    return flow::kAccount.wrap(ZERR_PROTOCOL, "acme client new-account post failed");
+    return flow::kAccount.wrapAs(ZERR_PROTOCOL, "acme client new-account post failed");
   }
   if (response.status != 200 && response.status != 201) {
     return flow::kAccount.fail(ZERR_PROTOCOL, "acme new-account status=%u body=%.100s",

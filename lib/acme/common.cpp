@@ -17,10 +17,8 @@ Failed ErrorCode::fail(zerrkind kind, cstr format, ...) const {
   return zrt::fail({.Kind = kind, .Code = code, .Domain = domain, .Message = message});
 }
 
-Failed ErrorCode::wrap(zerrkind kind, cstr message) const {
-  ErrorPtr cause(zrtTakeError());
-  return zrt::fail(
-      {.Kind = kind, .Code = code, .Domain = domain, .Message = message, .Cause = cause.get()});
+Failed ErrorCode::wrapAs(zerrkind kind, cstr message) const {
+  return zrt::wrapAs({.Kind = kind, .Code = code, .Domain = domain, .Message = message});
 }
 
 void trace(cstr format, ...) {

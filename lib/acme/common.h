@@ -23,7 +23,7 @@ struct ErrorCode {
 
   [[gnu::cold, gnu::format(printf, 3, 4)]] Failed fail(zerrkind kind, cstr format, ...) const;
   // For a step that has just failed: its error becomes the cause.
-  [[gnu::cold]] Failed wrap(zerrkind kind, cstr message) const;
+  [[gnu::cold]] Failed wrapAs(zerrkind kind, cstr message) const;
   Failed refuse(cstr message) const { return fail(ZERR_ARGUMENT, "%s", message); }
 };
 

@@ -43,7 +43,7 @@ constexpr struct {
 bool attempt(zacmehttp& http, const Request& request, Response& response) {
   Outcome outcome = fetch::exchange(fetch::asTransport(http), kDialect, request, response);
   for (const auto& failure : kFailures) {
-    if (failure.outcome == outcome) return failure.code.wrap(failure.kind, failure.message);
+    if (failure.outcome == outcome) return failure.code.wrapAs(failure.kind, failure.message);
   }
   return outcome == Outcome::kOk;
 }
@@ -108,7 +108,7 @@ bool zacmeHttpInit(zacmehttp* http, znetengine* borrowed, cstr caPem, uint64 tim
   if (!http) return kArgument.refuse("acme http init requires http");
   return fetch::open(fetch::asTransport(*http), borrowed, caPem,
                      timeoutUs ? timeoutUs : kDefaultTimeoutUs) ||
-         kConnect.wrap(ZERR_STATE, "acme http init failed");
+         kConnect.wrapAs(ZERR_STATE, "acme http init failed");
 }
 
 void zacmeHttpUnit(zacmehttp* http) {

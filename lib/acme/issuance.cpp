@@ -57,12 +57,12 @@ class Issuance {
     }
     payload.append("]}");
     if (payload.failed() || !post(client_, client_.sNewOrder, payload.view(), order)) {
-      return flow::kOrder.wrap(ZERR_PROTOCOL, "acme issue new-order post failed");
+      return flow::kOrder.wrapAs(ZERR_PROTOCOL, "acme issue new-order post failed");
     }
     if (order.status == 201 && keep(orderUrl_, order.field("Location"))) return true;
     // Here a CA says which name it refuses, or which limit is reached.
     flow::kOrder.fail(ZERR_PROTOCOL, "status=%u body=%.300s", order.status, order.body.c_str());
-    return flow::kOrder.wrap(ZERR_PROTOCOL, "acme issue new-order response invalid");
+    return flow::kOrder.wrapAs(ZERR_PROTOCOL, "acme issue new-order response invalid");
   }
 
   bool authorize(const Response& response, Challenges& challenges) {
@@ -95,15 +95,15 @@ class Issuance {
   bool finalize() {
     Settled order = poll(client_, orderUrl_);
     if (!order.is("ready") && !order.is("valid")) {
-      return flow::kOrder.wrap(ZERR_PROTOCOL, "acme issue order not ready");
+      return flow::kOrder.wrapAs(ZERR_PROTOCOL, "acme issue order not ready");
     }
     StringBuilder payload;
     if (!makeRequest(payload)) {
-      return flow::kFinalize.wrap(ZERR_INTERNAL, "acme issue csr build failed");
+      return flow::kFinalize.wrapAs(ZERR_INTERNAL, "acme issue csr build failed");
     }
     Response response;
     if (!post(client_, order.finalizeUrl, payload.view(), response)) {
-      return flow::kFinalize.wrap(ZERR_PROTOCOL, "acme issue finalize post failed");
+      return flow::kFinalize.wrapAs(ZERR_PROTOCOL, "acme issue finalize post failed");
     }
     if (response.status != 200 && response.status != 201) {
       return flow::kFinalize.fail(ZERR_PROTOCOL, "acme finalize status=%u body=%.200s",
@@ -121,17 +121,17 @@ class Issuance {
   }
 
   bool download() {
-    auto refuse = [](cstr message) { return flow::kCertificate.wrap(ZERR_PROTOCOL, message); };
+    auto fail = [](cstr message) { return flow::kCertificate.wrapAs(ZERR_PROTOCOL, message); };
     Response order;
     if (!post(client_, orderUrl_, "", order)) {
-      return refuse("acme issue order fetch for certificate failed");
+      return fail("acme issue order fetch for certificate failed");
     }
     Slot url;
     if (!keep(url, JsonDocument(order.body.view())["certificate"].text())) {
-      return refuse("acme issue order missing certificate url");
+      return fail("acme issue order missing certificate url");
     }
-    if (!post(client_, url, "", chain_)) return refuse("acme issue certificate download failed");
-    return holdsChain(chain_) || refuse("acme issue certificate response invalid");
+    if (!post(client_, url, "", chain_)) return fail("acme issue certificate download failed");
+    return holdsChain(chain_) || fail("acme issue certificate response invalid");
   }
 
   void takeAlternate() {

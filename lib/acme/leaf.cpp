@@ -18,7 +18,7 @@ bool Leaf::read(std::string_view chainPem) {
   size_t size;
   der_.reset(zrtPemDecodeNew(&block, &size));
   return (der_ && zrtX509Parse(der_.get(), size, &certificate_)) ||
-         kParse.wrap(ZERR_PROTOCOL, "acme store leaf cert parse failed");
+         kParse.wrapAs(ZERR_PROTOCOL, "acme store leaf cert parse failed");
 }
 
 bool Leaf::endsWithin(int32 days) const {

@@ -52,7 +52,7 @@ Client logIn(const zacmeobtainconfig& config) {
   if (!client) return nullptr;
   key = writePem(client->AccountKey);
   if (key && zrtAcmeStoreSaveAccount(root, url, key.get())) return client;
-  return kObtain.wrap(ZERR_IO, "acme obtain save account failed");
+  return kObtain.wrapAs(ZERR_IO, "acme obtain save account failed");
 }
 
 }  // namespace
@@ -79,7 +79,7 @@ bool zacmeClientIssueStored(zacmeclient* client, const zstrview* domains, size_t
   *renewed = zrtAcmeStoreSaveGrant(root, primary, grant, client->sDirectoryUrl);
   if (*renewed) return true;
   zrtAcmeGrantUnit(grant);
-  return flow::kStore.wrap(ZERR_IO, "acme issue stored save failed");
+  return flow::kStore.wrapAs(ZERR_IO, "acme issue stored save failed");
 }
 
 bool zrtAcmeClientIssueStored(zacmeclient* client, const zstrview* domains, size_t count,

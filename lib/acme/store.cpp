@@ -49,13 +49,13 @@ class Folder {
 
   bool save(const File& file, std::string_view content) const {
     if (!path_ || !zrtDirCreateAllMode(path_.get(), file::kPrivateDirectoryMode)) {
-      return kIo.wrap(ZERR_IO, "acme store mkdir failed");
+      return kIo.wrapAs(ZERR_IO, "acme store mkdir failed");
     }
     Owned<char> path = pathOf(file);
     if (path && file::writeFileAtomic(path.get(), bytesView(content), file.mode)) return true;
     char message[64];
     std::snprintf(message, sizeof message, "acme store write %s failed", file.role);
-    return kIo.wrap(ZERR_IO, message);
+    return kIo.wrapAs(ZERR_IO, message);
   }
 
   // A file that is there but can't be read keeps its own error, or it would be replaced.
@@ -65,7 +65,7 @@ class Folder {
     if (bytes content = zrtFileReadAll(path.get(), nullptr))
       return reinterpret_cast<char*>(content);
     if (zrtErrorKind(zrtGetError()) != ZERR_NOT_FOUND) return nullptr;
-    return kNotFound.wrap(ZERR_NOT_FOUND, whenMissing);
+    return kNotFound.wrapAs(ZERR_NOT_FOUND, whenMissing);
   }
 
  private:
@@ -157,10 +157,10 @@ bool zrtAcmeStoreListDomains(cstr root, char domains[][256], size_t capacity, si
   *count = 0;
   Owned<char> path = concat({root, "/certs"});
   Handle<zdir, closeQuietly> directory(path ? zrtDirOpen(path.get(), 0) : nullptr);
-  if (!directory) return kNotFound.wrap(ZERR_NOT_FOUND, "acme store certs dir not found");
+  if (!directory) return kNotFound.wrapAs(ZERR_NOT_FOUND, "acme store certs dir not found");
   zdirentry entry;
   for (zdirnext next; (next = zrtDirNext(directory.get(), &entry)) != ZDIR_NEXT_END;) {
-    if (next == ZDIR_NEXT_ERROR) return kIo.wrap(ZERR_IO, "acme store list iterate failed");
+    if (next == ZDIR_NEXT_ERROR) return kIo.wrapAs(ZERR_IO, "acme store list iterate failed");
     if (entry.Name.Size >= sizeof *domains) continue;
     if (*count == capacity) return kArgument.fail(ZERR_RANGE, "acme store list capacity exhausted");
     std::memcpy(domains[(*count)++], entry.Name.Data, entry.Name.Size + 1);

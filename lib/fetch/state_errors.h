@@ -10,13 +10,11 @@ namespace zrt::fetch {
 
 // `constexpr StateErrors kErrors{"zrt.jwt"};`
 struct StateErrors : ErrorDomain {
-  [[gnu::cold]] Failed refuse(int code, cstr message, const zerror* cause = nullptr) const {
-    return zrt::fail(
-        {.Kind = ZERR_STATE, .Code = code, .Domain = name, .Message = message, .Cause = cause});
+  Failed fail(int code, cstr message) const {
+    return ErrorDomain::fail(ZERR_STATE, code, nullptr, message);
   }
-  // After a call that has failed with an error of its own.
-  Failed refuseWithCause(int code, cstr message) const {
-    return refuse(code, message, zrtGetError());
+  Failed wrapAs(int code, cstr message) const {
+    return ErrorDomain::wrapAs(ZERR_STATE, code, nullptr, message);
   }
   // The current error's code, or 0 if that is not one of these.
   int currentCode() const {

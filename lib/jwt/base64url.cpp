@@ -20,13 +20,13 @@ bool decodeBase64Url(std::string_view text, Bytes& data) {
   data.clear();
   if (text.empty()) return true;
   if (text.size() % 4 == 1)
-    return kErrors.refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid length");
+    return kErrors.fail(ZJWT_ERROR_MALFORMED, "base64url decode: invalid length");
   if (!data.append(asSpan(bytesView(text)))) return false;
   data.back() = canonicalEnd(text);
   size_t size;
   if (!zrtBase64Decode(reinterpret_cast<cstr>(data.data()), data.size(), data.data(), data.size(),
                        &size, &fetch::kBase64Url)) {
-    return kErrors.refuse(ZJWT_ERROR_MALFORMED, "base64url decode: invalid character");
+    return kErrors.fail(ZJWT_ERROR_MALFORMED, "base64url decode: invalid character");
   }
   data.truncate(size);
   return true;

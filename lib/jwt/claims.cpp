@@ -26,14 +26,14 @@ bool checkTimes(Json claims, const zjwtcheck& check) {
   __int128 now = check.NowOverride > 0 ? check.NowOverride : zrtNow() / ZRT_TIME_SECOND;
   if (Json claim = claims["exp"]) {
     auto end = claim.integer();
-    if (!end) return kErrors.refuse(ZJWT_ERROR_EXPIRED, "exp must be an integer NumericDate");
-    if (*end <= now - check.ClockLeeway) return kErrors.refuse(ZJWT_ERROR_EXPIRED, "token expired");
+    if (!end) return kErrors.fail(ZJWT_ERROR_EXPIRED, "exp must be an integer NumericDate");
+    if (*end <= now - check.ClockLeeway) return kErrors.fail(ZJWT_ERROR_EXPIRED, "token expired");
   }
   if (Json claim = claims["nbf"]) {
     auto start = claim.integer();
-    if (!start) return kErrors.refuse(ZJWT_ERROR_NOT_YET, "nbf must be an integer NumericDate");
+    if (!start) return kErrors.fail(ZJWT_ERROR_NOT_YET, "nbf must be an integer NumericDate");
     if (now + check.ClockLeeway < *start)
-      return kErrors.refuse(ZJWT_ERROR_NOT_YET, "token not yet valid");
+      return kErrors.fail(ZJWT_ERROR_NOT_YET, "token not yet valid");
   }
   return true;
 }
@@ -50,17 +50,17 @@ void zjwtCheckInit(zjwtcheck* check) {
 }
 
 bool zjwtClaimsValid(const zvalue* claims, const zjwtcheck* given) {
-  if (!claims) return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "claims is null");
+  if (!claims) return kErrors.fail(ZJWT_ERROR_ARGUMENT, "claims is null");
   if (!zrtValueIs(claims, ZVALUE_OBJECT)) {
-    return kErrors.refuse(ZJWT_ERROR_MALFORMED, "claims must be a JSON object");
+    return kErrors.fail(ZJWT_ERROR_MALFORMED, "claims must be a JSON object");
   }
   zjwtcheck check = given ? *given : zjwtcheck{};
   if (!checkTimes(Json(claims), check)) return false;
   if (check.Issuer && !isText(Json(claims)["iss"], check.Issuer)) {
-    return kErrors.refuse(ZJWT_ERROR_ISSUER, "issuer mismatch");
+    return kErrors.fail(ZJWT_ERROR_ISSUER, "issuer mismatch");
   }
   if (check.Audience && !namesAudience(Json(claims)["aud"], check.Audience)) {
-    return kErrors.refuse(ZJWT_ERROR_AUDIENCE, "audience mismatch");
+    return kErrors.fail(ZJWT_ERROR_AUDIENCE, "audience mismatch");
   }
   return true;
 }

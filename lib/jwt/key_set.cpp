@@ -62,7 +62,7 @@ const NamedKey* findKey(const Vector<NamedKey>& keys, std::string_view id) {
   for (const NamedKey& key : keys) {
     if (id.empty() || id == std::string_view(key.id.data(), key.id.size())) return &key;
   }
-  return kErrors.refuse(ZJWT_ERROR_KEY_NOT_FOUND, "no matching kid in JWKS");
+  return kErrors.fail(ZJWT_ERROR_KEY_NOT_FOUND, "no matching kid in JWKS");
 }
 
 }  // namespace
@@ -78,10 +78,10 @@ struct zjwtjwks {
 zjwtjwks* zjwtJwksParse(cstr json) {
   if (!json) return nullptr;
   ValuePtr document(zrtJsonParse(strView(json)));
-  if (!document) return kErrors.refuseWithCause(ZJWT_ERROR_PARSE, "JWKS JSON parse failed");
+  if (!document) return kErrors.wrapAs(ZJWT_ERROR_PARSE, "JWKS JSON parse failed");
   Json list = Json(document.get())["keys"];
-  if (!list.is(ZVALUE_ARRAY)) return kErrors.refuse(ZJWT_ERROR_PARSE, "JWKS missing 'keys' array");
-  if (list.size() > kMaxKeys) return kErrors.refuse(ZJWT_ERROR_PARSE, "JWKS exceeds 16 keys");
+  if (!list.is(ZVALUE_ARRAY)) return kErrors.fail(ZJWT_ERROR_PARSE, "JWKS missing 'keys' array");
+  if (list.size() > kMaxKeys) return kErrors.fail(ZJWT_ERROR_PARSE, "JWKS exceeds 16 keys");
   Owned<zjwtjwks> set(new (onHeap()) zjwtjwks);
   if (!set) return nullptr;
   for (Json jwk : list) {
@@ -93,19 +93,18 @@ zjwtjwks* zjwtJwksParse(cstr json) {
 void zjwtJwksFree(zjwtjwks* set) { destroy(set); }
 
 zvalue* zjwtVerifyJwks(cstr text, const zjwtjwks* set, const zjwtcheck* check) {
-  if (!text || !set) return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "zjwtVerifyJwks: null argument");
+  if (!text || !set) return kErrors.fail(ZJWT_ERROR_ARGUMENT, "zjwtVerifyJwks: null argument");
   Token token;
   if (!token.open(text, check)) return nullptr;
   if (token.algorithm->family == Family::kHmac) {
-    return kErrors.refuse(ZJWT_ERROR_ALG_MISMATCH,
-                          "JWKS verification only accepts RS*/ES* algorithms");
+    return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH,
+                        "JWKS verification only accepts RS*/ES* algorithms");
   }
   const NamedKey* key = findKey(set->keys, token.keyId);
   if (!key) return nullptr;
   if (!key->suits(token)) {
-    return kErrors.refuse(ZJWT_ERROR_ALG_MISMATCH, "token alg family does not match JWKS key type");
+    return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH, "token alg family does not match JWKS key type");
   }
-  if (!key->hasSigned(token))
-    return kErrors.refuse(ZJWT_ERROR_SIGNATURE, "JWKS signature mismatch");
+  if (!key->hasSigned(token)) return kErrors.fail(ZJWT_ERROR_SIGNATURE, "JWKS signature mismatch");
   return token.claims.release();
 }

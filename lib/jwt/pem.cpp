@@ -12,7 +12,7 @@ bool KeyDer::find(std::string_view pem, std::initializer_list<cstr> labels, cstr
     return zrtPemFind(pem.data(), pem.size(), label, &block_);
   };
   return std::any_of(labels.begin(), labels.end(), isThere) ||
-         kErrors.refuse(ZJWT_ERROR_PARSE, missing);
+         kErrors.fail(ZJWT_ERROR_PARSE, missing);
 }
 
 bool KeyDer::decode() {
@@ -22,7 +22,7 @@ bool KeyDer::decode() {
 
 bool KeyDer::read(std::string_view pem, std::initializer_list<cstr> labels, cstr missing) {
   return find(pem, labels, missing) &&
-         (decode() || kErrors.refuseWithCause(ZJWT_ERROR_PARSE, "PEM decode failed"));
+         (decode() || kErrors.wrapAs(ZJWT_ERROR_PARSE, "PEM decode failed"));
 }
 
 }  // namespace zrt::jwt

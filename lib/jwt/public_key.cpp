@@ -34,11 +34,11 @@ bool PublicKey::readPem(std::string_view pem, Family wanted) {
   if (family == Family::kEc) {
     return parseEcKey(der.view(), key)
                ? point.append(asSpan(key.Key))
-               : kErrors.refuse(ZJWT_ERROR_PARSE, "EC public key DER parse failed");
+               : kErrors.fail(ZJWT_ERROR_PARSE, "EC public key DER parse failed");
   }
   return parseRsaKey(der.view(), key)
              ? modulus.append(asSpan(key.Modulus)) && exponent.append(asSpan(key.Exponent))
-             : kErrors.refuse(ZJWT_ERROR_PARSE, "RSA public key DER parse failed");
+             : kErrors.fail(ZJWT_ERROR_PARSE, "RSA public key DER parse failed");
 }
 
 bool PublicKey::hasSigned(const Token& token) const {

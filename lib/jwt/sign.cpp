@@ -41,7 +41,7 @@ ValuePtr makeHeader(const Algorithm& algorithm, cstr keyId) {
   ValuePtr header(zrtValueObject());
   if (!header || !setText(header.get(), "alg", algorithm.name) ||
       !setText(header.get(), "typ", "JWT") || !setText(header.get(), "kid", keyId)) {
-    return kErrors.refuseWithCause(ZJWT_ERROR_PARSE, "header object alloc failed");
+    return kErrors.wrapAs(ZJWT_ERROR_PARSE, "header object alloc failed");
   }
   return header;
 }
@@ -49,29 +49,26 @@ ValuePtr makeHeader(const Algorithm& algorithm, cstr keyId) {
 bool appendJson(StringBuilder& token, const zvalue* value, cstr message) {
   size_t size;
   Owned<char> json(zrtJsonStringify(value, false, &size));
-  if (!json) return kErrors.refuseWithCause(ZJWT_ERROR_PARSE, message);
+  if (!json) return kErrors.wrapAs(ZJWT_ERROR_PARSE, message);
   appendBase64Url(token, bytesView({json.get(), size}));
   return !token.failed();
 }
 
 // The key has the right form, but its numbers are no good.
-Failed refuseUnusableKey() {
-  return kErrors.refuseWithCause(ZJWT_ERROR_SIGNATURE, "signing failed");
-}
+Failed failToSign() { return kErrors.wrapAs(ZJWT_ERROR_SIGNATURE, "signing failed"); }
 
 bool signWithRsa(const x509::Digest& digest, cstr pem, Signature& signature) {
   KeyDer der;
   x509::RsaPrivateKey key;
   if (!der.read(pem, {"PRIVATE KEY", "RSA PRIVATE KEY"}, "PEM private key not found")) return false;
   if (!x509::parseRsaPrivateKey(der.view(), kReadKey, key)) {
-    return kErrors.refuseWithCause(ZJWT_ERROR_PARSE, "RSA private key DER parse failed");
+    return kErrors.wrapAs(ZJWT_ERROR_PARSE, "RSA private key DER parse failed");
   }
   signature.size = key.numbers.Public.ModulusSize;
   if (signature.size > sizeof signature.bytes) {
-    return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "RSA modulus exceeds signature output capacity");
+    return kErrors.fail(ZJWT_ERROR_ARGUMENT, "RSA modulus exceeds signature output capacity");
   }
-  return zrtRsaPkcs1Sign(&key.numbers, digest.hash, digest.bytes, signature.bytes) ||
-         refuseUnusableKey();
+  return zrtRsaPkcs1Sign(&key.numbers, digest.hash, digest.bytes, signature.bytes) || failToSign();
 }
 
 bool signWithEc(const x509::Digest& digest, cstr pem, Signature& signature) {
@@ -82,11 +79,11 @@ bool signWithEc(const x509::Digest& digest, cstr pem, Signature& signature) {
     return false;
   }
   if (!x509::parseEcPrivateKey(der.view(), x509::kP256, kReadKey, key)) {
-    return kErrors.refuseWithCause(ZJWT_ERROR_PARSE, "EC private key DER parse failed");
+    return kErrors.wrapAs(ZJWT_ERROR_PARSE, "EC private key DER parse failed");
   }
   signature.size = ZRT_ECDSA_P256_SIGNATURE_SIZE;
   return zrtEcdsaP256Sign(digest.hash, digest.bytes, key.scalar.Data, signature.bytes) ||
-         refuseUnusableKey();
+         failToSign();
 }
 
 bool sign(const Algorithm& algorithm, cstr key, std::string_view input, Signature& signature) {
@@ -116,17 +113,17 @@ void zjwtConfigInit(zjwtconfig* config) {
 
 str zjwtSign(const zjwtconfig* config, zvalue* claims) {
   if (!config || !claims || !config->KeyPem || !*config->KeyPem) {
-    return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "zjwtSign: null argument");
+    return kErrors.fail(ZJWT_ERROR_ARGUMENT, "zjwtSign: null argument");
   }
   if (!zrtValueIs(claims, ZVALUE_OBJECT)) {
-    return kErrors.refuse(ZJWT_ERROR_MALFORMED, "claims must be a JSON object");
+    return kErrors.fail(ZJWT_ERROR_MALFORMED, "claims must be a JSON object");
   }
   if (config->KeyId && std::string_view(config->KeyId).size() >= kKeyIdLimit) {
-    return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "KeyId too long (>= 256)");
+    return kErrors.fail(ZJWT_ERROR_ARGUMENT, "KeyId too long (>= 256)");
   }
   if (!addRegisteredClaims(claims, *config)) return nullptr;
   const Algorithm* algorithm = algorithmWithId(config->Alg);
-  if (!algorithm) return kErrors.refuse(ZJWT_ERROR_ALG_MISMATCH, "unknown algorithm");
+  if (!algorithm) return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH, "unknown algorithm");
 
   ValuePtr header = makeHeader(*algorithm, config->KeyId);
   StringBuilder token;

@@ -16,7 +16,7 @@ struct Segments {
 bool split(std::string_view text, Segments& segments) {
   size_t first = text.find('.'), last = text.rfind('.');
   if (first == text.npos || first == 0 || last == first + 1 || text.find('.', first + 1) != last) {
-    return kErrors.refuse(ZJWT_ERROR_MALFORMED, "invalid token format");
+    return kErrors.fail(ZJWT_ERROR_MALFORMED, "invalid token format");
   }
   segments = {text.substr(0, first), text.substr(first + 1, last - first - 1),
               text.substr(last + 1), text.substr(0, last)};
@@ -27,7 +27,7 @@ ValuePtr readJson(std::string_view segment, cstr message) {
   Bytes json;
   if (!decodeBase64Url(segment, json)) return nullptr;
   ValuePtr parsed(zrtJsonParse(strView(asText(bytesView(json)))));
-  if (!parsed) return kErrors.refuseWithCause(ZJWT_ERROR_PARSE, message);
+  if (!parsed) return kErrors.wrapAs(ZJWT_ERROR_PARSE, message);
   return parsed;
 }
 
@@ -45,7 +45,7 @@ const Algorithm* algorithmOf(const zvalue* header) {
 
 bool readKeyId(const zvalue* header, std::string_view& keyId) {
   keyId = Json(header)["kid"].text();
-  return keyId.size() < kKeyIdLimit || kErrors.refuse(ZJWT_ERROR_PARSE, "kid too long (>= 256)");
+  return keyId.size() < kKeyIdLimit || kErrors.fail(ZJWT_ERROR_PARSE, "kid too long (>= 256)");
 }
 
 }  // namespace
@@ -56,7 +56,7 @@ bool Token::open(std::string_view text, const zjwtcheck* check) {
   header = readHeader(segments);
   if (!header || !readKeyId(header.get(), keyId)) return false;
   algorithm = algorithmOf(header.get());
-  if (!algorithm) return kErrors.refuse(ZJWT_ERROR_ALG_MISMATCH, "unknown alg in header");
+  if (!algorithm) return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH, "unknown alg in header");
   claims = readClaims(segments);
   if (!claims || !zjwtClaimsValid(claims.get(), check)) return false;
   signedPart = segments.signedPart;

@@ -15,40 +15,39 @@ namespace {
 
 bool isPem(std::string_view key) { return key.size() > 20 && key.find("-----BEGIN") != key.npos; }
 
-Failed refuseSignature(const Token& token, cstr problem) {
+Failed failSignature(const Token& token, cstr problem) {
   char message[40];
   std::snprintf(message, sizeof message, "%s %s", token.algorithm->name, problem);
-  return kErrors.refuse(ZJWT_ERROR_SIGNATURE, message);
+  return kErrors.fail(ZJWT_ERROR_SIGNATURE, message);
 }
 
 bool checkMac(const Token& token, std::string_view secret) {
   if (isPem(secret)) {
-    return kErrors.refuse(ZJWT_ERROR_ALG_MISMATCH,
-                          "HMAC algorithm with PEM key rejected (alg confusion)");
+    return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH,
+                        "HMAC algorithm with PEM key rejected (alg confusion)");
   }
   crypto::SecretBytes<ZRT_SHA512_SIZE> mac;
   size_t size = computeMac(*token.algorithm, secret, token.signedPart, mac.data());
-  if (size == 0) return refuseSignature(token, "HMAC computation failed");
-  if (token.signature.size() != size) return refuseSignature(token, "signature size mismatch");
+  if (size == 0) return failSignature(token, "HMAC computation failed");
+  if (token.signature.size() != size) return failSignature(token, "signature size mismatch");
   return (token.signatureIsCanonical &&
           crypto::equalSecrets(mac.data(), token.signature.data(), size)) ||
-         refuseSignature(token, "signature mismatch");
+         failSignature(token, "signature mismatch");
 }
 
 bool checkSignature(const Token& token, std::string_view pem) {
   if (!isPem(pem)) {
-    return kErrors.refuse(ZJWT_ERROR_ALG_MISMATCH,
-                          "RSA/EC algorithm requires PEM key (alg confusion)");
+    return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH,
+                        "RSA/EC algorithm requires PEM key (alg confusion)");
   }
   PublicKey key;
   if (token.algorithm->family == Family::kRsa) {
     return key.readPem(pem, Family::kRsa) &&
-           (key.hasSigned(token) || kErrors.refuse(ZJWT_ERROR_SIGNATURE, "RSA signature mismatch"));
+           (key.hasSigned(token) || kErrors.fail(ZJWT_ERROR_SIGNATURE, "RSA signature mismatch"));
   }
   constexpr cstr kMismatch = "ES256 signature mismatch";
-  if (!key.readPem(pem, Family::kEc))
-    return kErrors.refuseWithCause(ZJWT_ERROR_SIGNATURE, kMismatch);
-  return key.hasSigned(token) || kErrors.refuse(ZJWT_ERROR_SIGNATURE, kMismatch);
+  if (!key.readPem(pem, Family::kEc)) return kErrors.wrapAs(ZJWT_ERROR_SIGNATURE, kMismatch);
+  return key.hasSigned(token) || kErrors.fail(ZJWT_ERROR_SIGNATURE, kMismatch);
 }
 
 }  // namespace
@@ -59,8 +58,7 @@ using namespace zrt::jwt;
 
 zvalue* zjwtVerify(cstr text, cstr key, const zjwtcheck* check) {
   // An empty secret is a setting that somebody forgot, and everybody could sign with it.
-  if (!text || !key || !*key)
-    return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "zjwtVerify: null argument");
+  if (!text || !key || !*key) return kErrors.fail(ZJWT_ERROR_ARGUMENT, "zjwtVerify: null argument");
   Token token;
   if (!token.open(text, check)) return nullptr;
   bool isMac = token.algorithm->family == Family::kHmac;
@@ -69,7 +67,7 @@ zvalue* zjwtVerify(cstr text, cstr key, const zjwtcheck* check) {
 }
 
 zjwtkey* zjwtKeyParse(cstr pem) {
-  if (!pem) return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "zjwtKeyParse: null argument");
+  if (!pem) return kErrors.fail(ZJWT_ERROR_ARGUMENT, "zjwtKeyParse: null argument");
   Owned<zjwtkey> key(new (onHeap()) zjwtkey);
   if (!key) return nullptr;
   FreshError attempts;
@@ -80,20 +78,19 @@ zjwtkey* zjwtKeyParse(cstr pem) {
     }
     if (zrtErrorIs(zrtGetError(), ZERR_MEMORY)) return nullptr;
   }
-  return kErrors.refuse(ZJWT_ERROR_PARSE, "not an RSA/EC public key PEM");
+  return kErrors.fail(ZJWT_ERROR_PARSE, "not an RSA/EC public key PEM");
 }
 
 void zjwtKeyFree(zjwtkey* key) { destroy(key); }
 
 zvalue* zjwtVerifyKey(cstr text, const zjwtkey* key, const zjwtcheck* check) {
-  if (!text || !key) return kErrors.refuse(ZJWT_ERROR_ARGUMENT, "zjwtVerifyKey: null argument");
+  if (!text || !key) return kErrors.fail(ZJWT_ERROR_ARGUMENT, "zjwtVerifyKey: null argument");
   Token token;
   if (!token.open(text, check)) return nullptr;
   if (!key->suits(token)) {
-    return kErrors.refuse(ZJWT_ERROR_ALG_MISMATCH,
-                          "token alg family does not match cached key type");
+    return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH, "token alg family does not match cached key type");
   }
   if (!key->hasSigned(token))
-    return kErrors.refuse(ZJWT_ERROR_SIGNATURE, "cached key signature mismatch");
+    return kErrors.fail(ZJWT_ERROR_SIGNATURE, "cached key signature mismatch");
   return token.claims.release();
 }

@@ -119,7 +119,7 @@ void zoauth2UseMicrosoft(zoauth2client* client, cstr id, cstr secret, cstr redir
   if (!tenant) tenant = "common";
   if (std::string_view(tenant).size() > kMaxTenant) {
     usePreset(client, {.UsePkce = true}, id, secret, redirect);
-    kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "tenant too long (max 256)");
+    kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "tenant too long (max 256)");
     return;
   }
   Owned<char> authorize = microsoftUrl(tenant, "/oauth2/v2.0/authorize");

@@ -65,7 +65,7 @@ using namespace zrt::oauth2;
 
 bool zoauth2StateGenerate(char* state, size_t capacity) {
   if (!state || capacity <= kStateLength) {
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "state buffer too small");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "state buffer too small");
   }
   return drawText<kStateBytes>(state, capacity);
 }
@@ -73,10 +73,10 @@ bool zoauth2StateGenerate(char* state, size_t capacity) {
 bool zoauth2PkceGenerate(char* verifier, size_t verifierCapacity, char* challenge,
                          size_t challengeCapacity) {
   if (!verifier || !challenge || std::min(verifierCapacity, challengeCapacity) < kMinPkceCapacity) {
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "PKCE buffers too small");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "PKCE buffers too small");
   }
   if (!drawText<kVerifierBytes>(verifier, verifierCapacity)) {
-    return kErrors.refuseWithCause(ZOAUTH2_ERROR_ARGUMENT, "secure random failed");
+    return kErrors.wrapAs(ZOAUTH2_ERROR_ARGUMENT, "secure random failed");
   }
   uint8 digest[ZRT_SHA256_SIZE];
   return zrtSha256(verifier, std::strlen(verifier), digest) &&
@@ -89,7 +89,7 @@ str zoauth2UrlEncode(cstr text) {
 
 str zoauth2BeginLogin(zoauth2client* client) {
   if (!client || !client->Config.AuthorizeUrl || !client->Config.ClientId) {
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "zoauth2BeginLogin: not configured");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "zoauth2BeginLogin: not configured");
   }
   if (!drawSecrets(*client)) return nullptr;
   const zoauth2config& config = client->Config;
@@ -111,13 +111,13 @@ str zoauth2BeginLogin(zoauth2client* client) {
 
 zoauth2token* zoauth2CompleteLogin(zoauth2client* client, cstr code, cstr state) {
   if (!client || !code || !state) {
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "zoauth2CompleteLogin: null argument");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "zoauth2CompleteLogin: null argument");
   }
   const zoauth2config& config = client->Config;
   if (!config.TokenUrl)
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "zoauth2CompleteLogin: not configured");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "zoauth2CompleteLogin: not configured");
   if (!consume(client->sState, state)) {
-    return kErrors.refuse(ZOAUTH2_ERROR_STATE_MISMATCH, "state mismatch (possible CSRF)");
+    return kErrors.fail(ZOAUTH2_ERROR_STATE_MISMATCH, "state mismatch (possible CSRF)");
   }
   Form form;
   form.add("grant_type", "authorization_code");
@@ -127,16 +127,15 @@ zoauth2token* zoauth2CompleteLogin(zoauth2client* client, cstr code, cstr state)
   if (config.UsePkce && *client->sVerifier) form.add("code_verifier", client->sVerifier);
   forgetVerifier(*client);
   if (!config.ClientId || !config.RedirectUri) {
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "token request: not configured");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "token request: not configured");
   }
-  if (!form.text())
-    return kErrors.refuseWithCause(ZOAUTH2_ERROR_ARGUMENT, "token request build failed");
+  if (!form.text()) return kErrors.wrapAs(ZOAUTH2_ERROR_ARGUMENT, "token request build failed");
   return requestToken(config, config.TokenUrl, form);
 }
 
 bool zoauth2NonceConsume(zoauth2client* client, cstr nonce) {
   if (!client || !nonce)
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "zoauth2NonceConsume: null argument");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "zoauth2NonceConsume: null argument");
   return consume(client->sNonce, nonce) ||
-         kErrors.refuse(ZOAUTH2_ERROR_NONCE_MISMATCH, "nonce mismatch (possible replay)");
+         kErrors.fail(ZOAUTH2_ERROR_NONCE_MISMATCH, "nonce mismatch (possible replay)");
 }

@@ -38,7 +38,7 @@ bool readLifetime(Json answer, zoauth2token& token) {
   if (Json lifetime = answer["expires_in"]) {
     auto seconds = lifetime.integer();
     if (!seconds)
-      return kErrors.refuse(ZOAUTH2_ERROR_TOKEN_RESPONSE, "expires_in must be an integer");
+      return kErrors.fail(ZOAUTH2_ERROR_TOKEN_RESPONSE, "expires_in must be an integer");
     token.ExpiresIn = *seconds;
   }
   token.ObtainedAt = secondsNow();
@@ -58,7 +58,7 @@ zoauth2token* makeToken(Json answer) {
     return nullptr;
   }
   if (!token->AccessToken)
-    return kErrors.refuse(ZOAUTH2_ERROR_TOKEN_RESPONSE, "no access_token in response");
+    return kErrors.fail(ZOAUTH2_ERROR_TOKEN_RESPONSE, "no access_token in response");
   for (char* c = token->TokenType; c && *c; ++c) *c = ascii::toLower(*c);
   return token.release();
 }
@@ -66,17 +66,16 @@ zoauth2token* makeToken(Json answer) {
 // A refusal may come with any status: RFC 6749 says 400, and GitHub answers 200.
 zoauth2token* readToken(const Answer& answer) {
   if (answer.succeeded() && answer.text().empty()) {
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "empty token response");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "empty token response");
   }
   fetch::ValuePtr json(zrtJsonParse(strView(answer.text())));
   if (Json(json.get())["error"].is(ZVALUE_STRING)) {
-    return kErrors.refuse(ZOAUTH2_ERROR_TOKEN_DENIED, "provider returned error");
+    return kErrors.fail(ZOAUTH2_ERROR_TOKEN_DENIED, "provider returned error");
   }
   if (!answer.succeeded()) {
-    return kErrors.refuse(ZOAUTH2_ERROR_TOKEN_ENDPOINT,
-                          "token endpoint returned HTTP error status");
+    return kErrors.fail(ZOAUTH2_ERROR_TOKEN_ENDPOINT, "token endpoint returned HTTP error status");
   }
-  if (!json) return kErrors.refuseWithCause(ZOAUTH2_ERROR_TOKEN_RESPONSE, "JSON parse failed");
+  if (!json) return kErrors.wrapAs(ZOAUTH2_ERROR_TOKEN_RESPONSE, "JSON parse failed");
   return makeToken(Json(json.get()));
 }
 
@@ -106,18 +105,17 @@ using namespace zrt::oauth2;
 
 zoauth2token* zoauth2Refresh(zoauth2client* client, cstr refreshToken) {
   if (!client || !refreshToken)
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "zoauth2Refresh: null argument");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "zoauth2Refresh: null argument");
   const zoauth2config& config = client->Config;
   if (!config.TokenUrl)
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "zoauth2Refresh: not configured");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "zoauth2Refresh: not configured");
   if (!config.ClientId)
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "refresh request: not configured");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "refresh request: not configured");
   Form form;
   form.add("grant_type", "refresh_token");
   form.add("refresh_token", refreshToken);
   addCredentials(form, config);
-  if (!form.text())
-    return kErrors.refuseWithCause(ZOAUTH2_ERROR_ARGUMENT, "refresh request build failed");
+  if (!form.text()) return kErrors.wrapAs(ZOAUTH2_ERROR_ARGUMENT, "refresh request build failed");
   return requestToken(config, dialectOf(config).refreshUrl, form);
 }
 

@@ -31,11 +31,10 @@ constexpr struct {
 
 bool check(Outcome outcome) {
   if (outcome == Outcome::kBadUrl) {
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "http transport url is not http(s) absolute");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "http transport url is not http(s) absolute");
   }
   for (const auto& failure : kFailures) {
-    if (failure.outcome == outcome)
-      return kErrors.refuseWithCause(ZOAUTH2_ERROR_NETWORK, failure.message);
+    if (failure.outcome == outcome) return kErrors.wrapAs(ZOAUTH2_ERROR_NETWORK, failure.message);
   }
   return outcome == Outcome::kOk;
 }
@@ -50,7 +49,7 @@ bool zoauth2HttpZrtInit(zoauth2httpzrt* http, znetengine* borrowed, cstr caPem, 
   if (!http) return false;
   return fetch::open(fetch::asTransport(*http), borrowed, caPem,
                      timeoutUs ? timeoutUs : kDefaultTimeoutUs) ||
-         kErrors.refuseWithCause(ZOAUTH2_ERROR_NETWORK, "http transport init failed");
+         kErrors.wrapAs(ZOAUTH2_ERROR_NETWORK, "http transport init failed");
 }
 
 zoauth2httpzrt* zoauth2HttpZrtCreate(znetengine* borrowed, cstr caPem, uint64 timeoutUs) {
@@ -70,7 +69,7 @@ void zoauth2HttpZrtDestroy(zoauth2httpzrt* http) {
 bool zoauth2HttpZrt(cstr method, cstr url, cstr form, cstr authorization, str* body, int* status,
                     ptr context) {
   if (!context || !method || !url || !body || !status) {
-    return kErrors.refuse(ZOAUTH2_ERROR_ARGUMENT, "http transport: null argument");
+    return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "http transport: null argument");
   }
   *body = nullptr;
   zhttpfield credentials{strView("Authorization"), strView(authorization ? authorization : "")};

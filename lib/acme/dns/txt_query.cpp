@@ -48,11 +48,11 @@ Packet ask(znetudp* socket, ByteSpan question) {
            loadBig<uint16>(contentOf(packet).data()) == loadBig<uint16>(question.data());
   };
   constexpr cstr kSendFailed = "acme dns txt udp send failed";
-  if (!send()) return kNetwork.wrap(ZERR_IO, kSendFailed);
+  if (!send()) return kNetwork.wrapAs(ZERR_IO, kSendFailed);
   Packet packet = receive(socket);
   if (answers(packet)) return packet;
   bool stray = packet != nullptr;
-  if (!stray && !send()) return kNetwork.wrap(ZERR_IO, kSendFailed);
+  if (!stray && !send()) return kNetwork.wrapAs(ZERR_IO, kSendFailed);
   packet = receive(socket);
   if (answers(packet)) return packet;
   if (stray || packet) return kProtocol.fail(ZERR_PROTOCOL, "acme dns txt response id mismatch");
@@ -63,7 +63,7 @@ bool query(znetengine* engine, const znetaddr& resolver, cstr name, std::span<Tx
            size_t& count) {
   uint16 id;
   if (!zrtSecureRandom(&id, sizeof id)) {
-    return kNetwork.wrap(ZERR_INTERNAL, "acme dns txt secure random failed");
+    return kNetwork.wrapAs(ZERR_INTERNAL, "acme dns txt secure random failed");
   }
   uint8 room[kMaxMessageSize];
   ByteWriter question(room);
@@ -72,7 +72,7 @@ bool query(znetengine* engine, const znetaddr& resolver, cstr name, std::span<Tx
   }
   Handle<znetudp, closeSocket> socket(
       zrtNetUdpConnect(engine, &resolver, 0, nullptr, nullptr, nullptr));
-  if (!socket) return kNetwork.wrap(ZERR_IO, "acme dns txt udp open failed");
+  if (!socket) return kNetwork.wrapAs(ZERR_IO, "acme dns txt udp open failed");
   Packet answer = ask(socket.get(), question.written());
   return answer && (readTxtAnswer(contentOf(answer), values, count) ||
                     kProtocol.fail(ZERR_PROTOCOL, "acme dns txt response malformed"));
@@ -99,7 +99,7 @@ bool zacmeDnsTxtInit(zacmednstxt* dns, znetengine* borrowed) {
   if (!dns) return kArgument.refuse("acme dns init requires dns");
   dns->pEngine = borrowed ? borrowed : fetch::startEngine();
   dns->bEngineOwned = dns->pEngine != borrowed;
-  return dns->pEngine || kNetwork.wrap(ZERR_STATE, "acme dns engine start failed");
+  return dns->pEngine || kNetwork.wrapAs(ZERR_STATE, "acme dns engine start failed");
 }
 
 void zacmeDnsTxtUnit(zacmednstxt* dns) {
@@ -116,7 +116,7 @@ bool zacmeDnsTxtQuery(zacmednstxt* dns, cstr resolver, uint16 port, cstr name, c
   *count = 0;
   znetaddr address;
   if (!zrtNetAddrParse(&address, resolver, port ? port : kDnsPort)) {
-    return kArgument.wrap(ZERR_ARGUMENT, "acme dns txt resolver address invalid");
+    return kArgument.wrapAs(ZERR_ARGUMENT, "acme dns txt resolver address invalid");
   }
   return query(dns->pEngine, address, name, {values, capacity}, *count);
 }

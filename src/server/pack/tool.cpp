@@ -21,7 +21,7 @@ namespace cvn::tool {
 using namespace zrt;
 using pack::Method;
 
-Failed refuse(cstr format, ...) {
+Failed complain(cstr format, ...) {
   va_list arguments;
   va_start(arguments, format);
   std::fputs("[pack] ", stdout);
@@ -31,17 +31,17 @@ Failed refuse(cstr format, ...) {
   return {};
 }
 
-Failed refuse(Pack::Flaw flaw, cstr path) {
+Failed complain(Pack::Flaw flaw, cstr path) {
   using enum Pack::Flaw;
   // clang-format off
   switch (flaw) {
-    case kAbsent:         return refuse("no app pack appended");
-    case kWrongSize:      return refuse("archive size mismatch (corrupt?)");
-    case kIndexBounds:    return refuse("index sanity failed");
-    case kIndexChecksum:  return refuse("index CRC mismatch");
-    case kIndexMalformed: return refuse("index malformed");
-    case kOutOfMemory:    return refuse("out of memory");
-    default:              return refuse("cannot read: %s", path);
+    case kAbsent:         return complain("no app pack appended");
+    case kWrongSize:      return complain("archive size mismatch (corrupt?)");
+    case kIndexBounds:    return complain("index sanity failed");
+    case kIndexChecksum:  return complain("index CRC mismatch");
+    case kIndexMalformed: return complain("index malformed");
+    case kOutOfMemory:    return complain("out of memory");
+    default:              return complain("cannot read: %s", path);
   }
   // clang-format on
 }
@@ -76,10 +76,10 @@ constexpr cstr kUsage =
 Owned<Pack> openPack(cstr path) {
   Pack::Flaw flaw;
   Owned<Pack> pack = Pack::open(path, &flaw);
-  if (!pack) return refuse(flaw, path);
+  if (!pack) return complain(flaw, path);
   for (const Pack::Entry& entry : pack->entries()) {
     if (entry.fields.method == Method::kCompressed && entry.fields.storedSize < kPropertiesSize) {
-      return refuse(Pack::Flaw::kIndexMalformed, path);
+      return complain(Pack::Flaw::kIndexMalformed, path);
     }
   }
   return pack;
@@ -108,7 +108,7 @@ bool strip(cstr path, cstr output) {
   Program program(output);
   if (!program.file() || !copyBytes(pack->file(), pack->start(), program.file()) ||
       !program.publish()) {
-    return refuse("write failed: %s", output);
+    return complain("write failed: %s", output);
   }
   std::printf("[pack] stripped %" PRIu64 " bytes -> %s\n", pack->size(), output);
   return true;
@@ -153,12 +153,12 @@ bool extract(cstr path, cstr directory) {
   Handle<zroot, zrtRootClose> root(zrtRootOpen(directory));  // Without one the first write fails.
   for (const Pack::Entry& entry : pack->entries()) {
     Owned<char> name = concat({entry.name});
-    if (!name) return refuse("out of memory");
+    if (!name) return complain("out of memory");
     Owned<uint8> content = pack->decode(entry);
-    if (!content) return refuse("decode/CRC failed: %s", name.get());
+    if (!content) return complain("decode/CRC failed: %s", name.get());
     createParents(root.get(), name.get());
     if (!replaceFile(root.get(), name.get(), {content.get(), entry.fields.size})) {
-      return refuse("write failed: %s/%s", directory, name.get());
+      return complain("write failed: %s/%s", directory, name.get());
     }
   }
   std::puts("[pack] extract ok");

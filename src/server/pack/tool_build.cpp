@@ -23,12 +23,12 @@ constexpr size_t kProgressStep = 32;
 struct Base {
   bool open() {
     constexpr cstr kSelf = platform::kRunningExecutable;
-    if (!zrtPathExists(kSelf)) return refuse("cannot locate self executable");
+    if (!zrtPathExists(kSelf)) return complain("cannot locate self executable");
     Pack::Flaw flaw;
     Owned<Pack> previous = Pack::open(kSelf, &flaw);
-    if (!previous && flaw != Pack::Flaw::kAbsent) return refuse(flaw, platform::executablePath());
+    if (!previous && flaw != Pack::Flaw::kAbsent) return complain(flaw, platform::executablePath());
     if (!(file = file::openFile(kSelf, ZFILE_READ)) || !zrtFileSize(file.get(), &size)) {
-      return refuse("cannot read: %s", platform::executablePath());
+      return complain("cannot read: %s", platform::executablePath());
     }
     if (previous) {
       std::puts("[pack] base already packed, stripping previous archive");
@@ -51,7 +51,7 @@ class Site {
     zfileinfo info;
     return (zrtRootStat(root_.get(), "cvn.json", false, &info) && isPacked(info) &&
             file::FilePtr(zrtRootFileOpenRegular(root_.get(), "cvn.json", &info))) ||
-           refuse("site directory must contain cvn.json: %s", directory_);
+           complain("site directory must contain cvn.json: %s", directory_);
   }
 
   // Finds the entries, as yet with nothing but their names.
@@ -62,9 +62,9 @@ class Site {
       subdirectories_.pop();
       if (!scanDirectory(name.get())) return false;
     }
-    if (entries_.empty()) return refuse("site directory is empty");
+    if (entries_.empty()) return complain("site directory is empty");
     if (entries_.size() > kMaxEntries || indexSize(entries_) > kMaxIndexSize) {
-      return refuse("too many files for one pack: %zu", entries_.size());
+      return complain("too many files for one pack: %zu", entries_.size());
     }
     std::sort(entries_.begin(), entries_.end(), [](auto& a, auto& b) { return a.name < b.name; });
     return true;
@@ -76,9 +76,9 @@ class Site {
       cstr name = entry.name.data();
       size_t size;
       Owned<uint8> content = read(name, &size);
-      if (!content) return refuse("cannot read: %s/%s", directory_, name);
+      if (!content) return complain("cannot read: %s/%s", directory_, name);
       if (!storeEntry(data, {content.get(), size}, &entry.fields)) {
-        return refuse("write data failed: %s", name);
+        return complain("write data failed: %s", name);
       }
       if (++done % kProgressStep == 0) {
         std::printf("\r[pack] %zu/%zu", done, entries_.size());
@@ -101,12 +101,12 @@ class Site {
   bool scanDirectory(std::string_view prefix) {
     cstr separator = prefix.empty() ? "" : "/";
     Owned<char> path = concat({directory_, separator, prefix});
-    if (!path) return refuse("out of memory");
+    if (!path) return complain("out of memory");
     Handle<zdir, zrtDirClose> listing(zrtDirOpen(path.get(), ZDIR_STAT));
-    if (!listing) return refuse("cannot open directory: %s", path.get());
+    if (!listing) return complain("cannot open directory: %s", path.get());
     zdirentry found;
     while (zdirnext next = zrtDirNext(listing.get(), &found)) {
-      if (next == ZDIR_NEXT_ERROR) return refuse("cannot read: %s", path.get());
+      if (next == ZDIR_NEXT_ERROR) return complain("cannot read: %s", path.get());
       std::string_view name = asText(found.Name);
       if (name == ".DS_Store" || name == "Thumbs.db") continue;
       if (!add(concat({prefix, separator, name}), found.Info)) return false;
@@ -115,14 +115,15 @@ class Site {
   }
 
   bool add(Owned<char> name, const zfileinfo& info) {
-    if (!name) return refuse("out of memory");
+    if (!name) return complain("out of memory");
     if (info.Type == ZFILE_TYPE_DIRECTORY) {
-      return subdirectories_.push(std::move(name)) || refuse("out of memory");
+      return subdirectories_.push(std::move(name)) || complain("out of memory");
     }
     if (!isPacked(info)) return true;
-    if (!isEntryName(name.get())) return refuse("name not allowed in a pack: %s", name.get());
-    if (info.Size > kMaxEntrySize) return refuse("file larger than 1 GiB: %s", name.get());
-    return (entries_.push({name.get()}) && names_.push(std::move(name))) || refuse("out of memory");
+    if (!isEntryName(name.get())) return complain("name not allowed in a pack: %s", name.get());
+    if (info.Size > kMaxEntrySize) return complain("file larger than 1 GiB: %s", name.get());
+    return (entries_.push({name.get()}) && names_.push(std::move(name))) ||
+           complain("out of memory");
   }
 
   Owned<uint8> read(cstr name, size_t* size) const {
@@ -148,16 +149,16 @@ bool build(cstr directory, cstr output) {
   size_t count = site.entries().size();
   std::printf("[pack] base %" PRIu64 " bytes + %zu files, compressing...\n", base.size, count);
   file::FilePtr data = createScratchFile();
-  if (!data) return refuse("cannot create temp file");
+  if (!data) return complain("cannot create temp file");
   if (!site.storeIn(data.get())) return false;
 
   Program program(output);
-  if (!program.file()) return refuse("cannot write: %s", output);
-  if (!copyBytes(base.file.get(), base.size, program.file())) return refuse("write base failed");
+  if (!program.file()) return complain("cannot write: %s", output);
+  if (!copyBytes(base.file.get(), base.size, program.file())) return complain("write base failed");
   if (cstr failure = appendPack(program.file(), data.get(), site.entries())) {
-    return refuse("%s", failure);
+    return complain("%s", failure);
   }
-  if (!program.publish()) return refuse("close failed");
+  if (!program.publish()) return complain("close failed");
 
   Totals totals(site.entries());
   uint64 size = sizeof(Header) + totals.storedSize + indexSize(site.entries()) + sizeof(Trailer);

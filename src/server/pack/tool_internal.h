@@ -9,9 +9,9 @@
 
 namespace cvn::tool {
 
-// Prints why the command fails: `return refuse("cannot read: %s", path);`
-[[gnu::format(printf, 1, 2)]] zrt::Failed refuse(cstr format, ...);
-zrt::Failed refuse(Pack::Flaw flaw, cstr path);
+// Prints why the command fails: `return complain("cannot read: %s", path);`
+[[gnu::format(printf, 1, 2)]] zrt::Failed complain(cstr format, ...);
+zrt::Failed complain(Pack::Flaw flaw, cstr path);
 
 struct Totals {
   explicit Totals(std::span<const Pack::Entry> entries);

@@ -23,7 +23,7 @@ bool GzipFrame::take(uint8 byte) {
     case kFixed:
       if (!gather(byte, kGzipFixedHeaderSize)) return true;
       if (loadBig<uint32, 3>(field_) != 0x1F8B08 || ((flags_ = field_[3]) & kReserved)) {
-        return kHeader.fail(ZERR_PROTOCOL, "gzip Header is invalid");
+        return kHeader.failPeer("gzip Header is invalid");
       }
       break;
     case kExtraSize:
@@ -40,13 +40,13 @@ bool GzipFrame::take(uint8 byte) {
     case kHeaderCrc:
       if (!gather(byte, 2)) return true;
       if (loadLittle<uint16>(field_) != uint16(headerCrc_)) {
-        return kHeader.fail(ZERR_PROTOCOL, "gzip Header checksum is invalid");
+        return kHeader.failPeer("gzip Header checksum is invalid");
       }
       break;
     default:
       if (!gather(byte, 8)) return true;
       if (loadLittle<uint32>(field_) != dataCrc_ || loadLittle<uint32>(field_ + 4) != dataSize_) {
-        return kTrailerCheck.fail(ZERR_PROTOCOL, "gzip trailer checksum or size is invalid");
+        return kTrailerCheck.failPeer("gzip trailer checksum or size is invalid");
       }
   }
   do {

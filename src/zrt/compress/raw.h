@@ -67,7 +67,7 @@ class Decompressor {
   bool atBlockEnd() const { return zlib_.data_type == kAtBlockEnd; }
 
   static Failed failCorrupt() {
-    return kInflateData.fail(ZERR_PROTOCOL, "DEFLATE stream is corrupt or truncated");
+    return kInflateData.failPeer("DEFLATE stream is corrupt or truncated");
   }
 
  private:

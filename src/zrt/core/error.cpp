@@ -115,6 +115,17 @@ Failed fail(const zerrordesc& description) {
   return {};
 }
 
+Failed wrap(zerrordesc description) {
+  if (const zerror* cause = zrtGetError()) description.Kind = cause->Kind;
+  return wrapAs(description);
+}
+
+Failed wrapAs(zerrordesc description) {
+  ErrorPtr cause(zrtTakeError());
+  description.Cause = cause.get();
+  return fail(description);
+}
+
 void panic(const char* message) {
   std::fprintf(stderr, "zrt: %s\n", message);
   std::abort();
@@ -142,10 +153,12 @@ Failed ErrorDomain::failSystem(int32 code, cstr operation, int systemCode, cstr 
   return zrt::fail({platform::errorKind(systemCode), code, systemCode, name, operation, message});
 }
 
-Failed ErrorDomain::failWithCause(zerrkind kind, int32 code, cstr operation, cstr message) const {
-  ErrorPtr cause(zrtTakeError());
-  if (cause) kind = cause->Kind;
-  return zrt::fail({kind, code, 0, name, operation, message, nullptr, cause.get()});
+Failed ErrorDomain::wrap(int32 code, cstr operation, cstr message, zerrkind otherwise) const {
+  return zrt::wrap({otherwise, code, 0, name, operation, message});
+}
+
+Failed ErrorDomain::wrapAs(zerrkind kind, int32 code, cstr operation, cstr message) const {
+  return zrt::wrapAs({kind, code, 0, name, operation, message});
 }
 
 Failed ErrorDomain::failAt(zerrkind kind, int32 code, cstr operation, cstr message,

@@ -43,6 +43,15 @@ zerror* staticError(zerrkind kind);
 
 [[gnu::cold]] Failed fail(const zerrordesc& description);
 
+// Four words say how something fails, here and everywhere:
+//   refuse    The caller's argument is wrong: ARGUMENT.
+//   failPeer  What the other side sent is wrong: PROTOCOL.
+//   wrap      A step within has failed. Its error becomes the cause and lends its kind.
+//   wrapAs    The same, but with a kind of one's own.
+// The cause is the current error. If there is none, `wrap` takes the kind that it was given.
+[[gnu::cold]] Failed wrap(zerrordesc description);
+[[gnu::cold]] Failed wrapAs(zerrordesc description);
+
 // Ends the process over a broken internal contract.
 [[noreturn, gnu::cold]] void panic(const char* message);
 
@@ -62,8 +71,9 @@ struct ErrorDomain {
   bool check(int systemCode, int32 code, cstr operation, cstr message) const {
     return systemCode == 0 || failSystem(code, operation, systemCode, message);
   }
-  // The current error, if there is one, becomes the cause and lends its kind.
-  [[gnu::cold]] Failed failWithCause(zerrkind kind, int32 code, cstr operation, cstr message) const;
+  [[gnu::cold]] Failed wrap(int32 code, cstr operation, cstr message,
+                            zerrkind otherwise = ZERR_INTERNAL) const;
+  [[gnu::cold]] Failed wrapAs(zerrkind kind, int32 code, cstr operation, cstr message) const;
   // With "offset=…" as the data.
   [[gnu::cold]] Failed failAt(zerrkind kind, int32 code, cstr operation, cstr message,
                               uint64 offset) const;
@@ -72,18 +82,33 @@ struct ErrorDomain {
                                    uint64 offset, uint64 line, uint64 column) const;
 };
 
-// What all errors of one call share: `constexpr Call kBind{kNetErrors, ZNET_ERROR_BIND, "bind"};`
+// A call in whose name errors are reported. If all of them have one code, it is part of this:
+// `constexpr Call kBind{kNetErrors, ZNET_ERROR_BIND, "bind"};`
 struct Call {
-  ErrorDomain domain;
-  int32 code;
-  cstr operation;
+  constexpr Call(ErrorDomain domain, int32 code, cstr operation)
+      : domain(domain), code(code), operation(operation) {}
+  // For errors that name their own codes. A refused argument has the code 1 in every domain.
+  constexpr Call(ErrorDomain domain, cstr operation) : Call(domain, 1, operation) {}
 
-  Failed fail(zerrkind kind, cstr message) const {
+  Failed fail(zerrkind kind, cstr message) const { return fail(kind, code, message); }
+  Failed fail(zerrkind kind, int32 code, cstr message) const {
     return domain.fail(kind, code, operation, message);
   }
+  Failed failAt(zerrkind kind, int32 code, cstr message, uint64 offset) const {
+    return domain.failAt(kind, code, operation, message, offset);
+  }
   Failed refuse(cstr message) const { return fail(ZERR_ARGUMENT, message); }
-  Failed failWithCause(zerrkind kind, cstr message) const {
-    return domain.failWithCause(kind, code, operation, message);
+  Failed failPeer(cstr message) const { return failPeer(code, message); }
+  Failed failPeer(int32 code, cstr message) const { return fail(ZERR_PROTOCOL, code, message); }
+  Failed wrap(cstr message, zerrkind otherwise = ZERR_INTERNAL) const {
+    return wrap(code, message, otherwise);
+  }
+  Failed wrap(int32 code, cstr message, zerrkind otherwise = ZERR_INTERNAL) const {
+    return domain.wrap(code, operation, message, otherwise);
+  }
+  Failed wrapAs(zerrkind kind, cstr message) const { return wrapAs(kind, code, message); }
+  Failed wrapAs(zerrkind kind, int32 code, cstr message) const {
+    return domain.wrapAs(kind, code, operation, message);
   }
   Failed failSystem(int systemCode, cstr message) const {
     return domain.failSystem(code, operation, systemCode, message);
@@ -92,6 +117,10 @@ struct Call {
   bool check(int systemCode, cstr message) const {
     return systemCode == 0 || failSystem(systemCode, message);
   }
+
+  ErrorDomain domain;
+  int32 code;
+  cstr operation;
 };
 
 // Where the running fiber's current error lives. Writing it calls no handler and counts nothing.

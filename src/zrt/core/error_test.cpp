@@ -11,7 +11,7 @@ namespace {
 TEST(Error, CauseLendsItsKindAndOutlivesItsOwner) {
   constexpr ErrorDomain kErrors{"zrt.test"};
   kErrors.failSystem(3, "open", ENOENT, "no file");
-  kErrors.failWithCause(ZERR_IO, 4, "load", "loading failed");
+  kErrors.wrap(4, "load", "loading failed", ZERR_IO);
   const zerror* cause = zrtErrorFind(zrtGetError(), "zrt.test", 3);
   EXPECT_EQ(zrtErrorSystemCode(cause), ENOENT);
   EXPECT_ERROR(ZERR_NOT_FOUND, "loading failed");

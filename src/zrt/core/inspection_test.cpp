@@ -83,7 +83,7 @@ TEST_F(Inspection, ASnapshotListsWhatWasAdmittedInOrder) {
 
 TEST_F(Inspection, AnErrorOwnsItsCauseUnlessThatIsStatic) {
   fail(ZERR_IO);
-  for (int i = 0; i < 2; ++i) ErrorDomain{"test"}.failWithCause(ZERR_IO, 1, "wrap", "wrapped");
+  for (int i = 0; i < 2; ++i) ErrorDomain{"test"}.wrap(1, "wrap", "wrapped", ZERR_IO);
   ErrorPtr error(zrtTakeError());
   const zrtownershipref slot = zrtErrorOwnership(error.get());
   ASSERT_TRUE(zrtOwnershipInspect(nullptr, 0, &slot, 1, &result));

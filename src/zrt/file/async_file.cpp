@@ -64,25 +64,27 @@ bool resize(const Arguments& arguments, Outcome& outcome) {
   return zrtFileResize(arguments.file, arguments.number);
 }
 
-constexpr Operation kRead{ZFILE_ASYNC_ERROR_READ, "read-file",
-                          "failed to read the asynchronous file", Operation::kData, readAt};
-constexpr Operation kWrite{ZFILE_ASYNC_ERROR_WRITE, "write-file",
-                           "failed to write the asynchronous file", Operation::kRecord, writeAt};
-constexpr Operation kFlush{ZFILE_ASYNC_ERROR_FLUSH, "flush-file",
-                           "failed to flush the asynchronous file", Operation::kNone, flush};
-constexpr Operation kSize{ZFILE_ASYNC_ERROR_SIZE, "size-file",
-                          "failed to query the asynchronous file size", Operation::kRecord,
-                          measure};
-constexpr Operation kResize{ZFILE_ASYNC_ERROR_RESIZE, "resize-file",
-                            "failed to resize the asynchronous file", Operation::kRecord, resize};
+constexpr FileOperation kRead{ZFILE_ASYNC_ERROR_READ, "read-file",
+                              "failed to read the asynchronous file", FileOperation::kData, readAt};
+constexpr FileOperation kWrite{ZFILE_ASYNC_ERROR_WRITE, "write-file",
+                               "failed to write the asynchronous file", FileOperation::kRecord,
+                               writeAt};
+constexpr FileOperation kFlush{ZFILE_ASYNC_ERROR_FLUSH, "flush-file",
+                               "failed to flush the asynchronous file", FileOperation::kNone,
+                               flush};
+constexpr FileOperation kSize{ZFILE_ASYNC_ERROR_SIZE, "size-file",
+                              "failed to query the asynchronous file size", FileOperation::kRecord,
+                              measure};
+constexpr FileOperation kResize{ZFILE_ASYNC_ERROR_RESIZE, "resize-file",
+                                "failed to resize the asynchronous file", FileOperation::kRecord,
+                                resize};
 
 void closeNow(ptr data) {
   Owned<zasyncfile> file(static_cast<zasyncfile*>(data));
   IsolateError isolated;
   zpromise* promise = file->closed.promise.get();
   if (zrtClose(file->file.release())) return void(zrtPromiseResolve(promise, nullptr));
-  kAsyncErrors.failWithCause(ZERR_IO, ZFILE_ASYNC_ERROR_CLOSE, "close-file",
-                             "failed to close the asynchronous file");
+  kAsyncErrors.wrap(ZFILE_ASYNC_ERROR_CLOSE, "close-file", "failed to close the asynchronous file");
   zrtPromiseReject(promise, ErrorPtr(zrtTakeError()).get());
 }
 
@@ -101,7 +103,8 @@ Owned<zasyncfile> create(ztaskpool* pool, uint32 flags) {
 }
 
 // `size` is that of the range from the offset on that the operation touches.
-zfuture* start(zasyncfile* file, const Operation& operation, Arguments arguments, uint64 size = 0) {
+zfuture* start(zasyncfile* file, const FileOperation& operation, Arguments arguments,
+               uint64 size = 0) {
   if (!file) return fail(ZERR_ARGUMENT);
   if (arguments.offset > INT64_MAX || size > INT64_MAX - arguments.offset) {
     return failSizeOverflow();
@@ -122,8 +125,8 @@ zasyncfile* zrtAsyncFileOpen(ztaskpool* pool, cstr path, const zfileoptions* opt
   file->file.reset(zrtFileOpen(path, options));
   if (file->file) return file.release();
   async::releasePoolResource(pool);
-  return kAsyncErrors.failWithCause(ZERR_IO, ZFILE_ASYNC_ERROR_OPEN, "open-file",
-                                    "failed to open the asynchronous file");
+  return kAsyncErrors.wrap(ZFILE_ASYNC_ERROR_OPEN, "open-file",
+                           "failed to open the asynchronous file");
 }
 
 zasyncfile* zrtAsyncFileAdopt(ztaskpool* pool, zfile* given) {

@@ -10,82 +10,82 @@ namespace {
 
 using In = const Arguments&;
 using Out = Outcome&;
-using enum Operation::Value;
+using enum FileOperation::Value;
 
 template <bool (*Write)(cstr, zbytesview)>
-constexpr Operation kWrite{ZFILE_ASYNC_ERROR_WRITE, "write-all-file",
-                           "failed to write the complete file asynchronously", kRecord,
-                           [](In in, Out out) {
-                             out.change.Size = in.data.Size;
-                             return Write(in.path, in.data);
-                           }};
+constexpr FileOperation kWrite{ZFILE_ASYNC_ERROR_WRITE, "write-all-file",
+                               "failed to write the complete file asynchronously", kRecord,
+                               [](In in, Out out) {
+                                 out.change.Size = in.data.Size;
+                                 return Write(in.path, in.data);
+                               }};
 
 // clang-format off
-constexpr Operation kRead{
+constexpr FileOperation kRead{
     ZFILE_ASYNC_ERROR_READ, "read-all-file", "failed to read the complete file asynchronously",
     kData, [](In in, Out out) {
       out.data.End = true;
       out.data.Data = zrtFileReadAllLimit(in.path, in.number, &out.data.Size);
       return out.data.Data != nullptr;
     }};
-constexpr Operation kCopy{
+constexpr FileOperation kCopy{
     ZFILE_ASYNC_ERROR_COPY, "copy-file", "failed to copy the file asynchronously",
     kNone, [](In in, Out) { return zrtFileCopy(in.path, in.target, in.number); }};
-constexpr Operation kMove{
+constexpr FileOperation kMove{
     ZFILE_ASYNC_ERROR_MOVE, "move-file", "failed to move the file asynchronously",
     kNone, [](In in, Out) { return zrtFileMove(in.path, in.target, in.number); }};
-constexpr Operation kDelete{
+constexpr FileOperation kDelete{
     ZFILE_ASYNC_ERROR_DELETE, "delete-file", "failed to delete the file asynchronously",
     kNone, [](In in, Out) { return zrtFileDelete(in.path); }};
-constexpr Operation kCreate{
+constexpr FileOperation kCreate{
     ZFILE_ASYNC_ERROR_CREATE, "create-directory", "failed to create the directory asynchronously",
     kNone, [](In in, Out) { return zrtDirCreateMode(in.path, in.number); }};
-constexpr Operation kCreateAll{
+constexpr FileOperation kCreateAll{
     ZFILE_ASYNC_ERROR_CREATE, "create-directories",
     "failed to create the directory path asynchronously",
     kNone, [](In in, Out) { return zrtDirCreateAllMode(in.path, in.number); }};
-constexpr Operation kRemove{
+constexpr FileOperation kRemove{
     ZFILE_ASYNC_ERROR_DELETE, "remove-directory", "failed to remove the directory asynchronously",
     kNone, [](In in, Out) { return zrtDirRemove(in.path); }};
-constexpr Operation kIsEmpty{
+constexpr FileOperation kIsEmpty{
     ZFILE_ASYNC_ERROR_QUERY, "query-directory-empty",
     "failed to query the directory asynchronously",
     kRecord, [](In in, Out out) { return zrtDirEmpty(in.path, &out.query.Empty); }};
-constexpr Operation kCopyTree{
+constexpr FileOperation kCopyTree{
     ZFILE_ASYNC_ERROR_TREE, "copy-directory-tree",
     "failed to copy the directory tree asynchronously",
     kRecord, [](In in, Out out) {
       ztreecopyoptions options{uint32(in.number)};
       return zrtFileTreeCopy(in.path, in.target, &options, &out.stats);
     }};
-constexpr Operation kRemoveTree{
+constexpr FileOperation kRemoveTree{
     ZFILE_ASYNC_ERROR_TREE, "remove-directory-tree",
     "failed to remove the directory tree asynchronously",
     kRecord, [](In in, Out out) { return zrtFileTreeRemove(in.path, in.number, &out.stats); }};
-constexpr Operation kMoveTree{
+constexpr FileOperation kMoveTree{
     ZFILE_ASYNC_ERROR_TREE, "move-directory-tree",
     "failed to move the directory tree asynchronously",
     kNone, [](In in, Out) { return zrtDirMove(in.path, in.target, in.number); }};
-constexpr Operation kCountTree{
+constexpr FileOperation kCountTree{
     ZFILE_ASYNC_ERROR_TREE, "stat-directory-tree",
     "failed to inspect the directory tree asynchronously",
     kRecord, [](In in, Out out) { return zrtDirStats(in.path, in.number, &out.stats); }};
-constexpr Operation kMeasureTree{
+constexpr FileOperation kMeasureTree{
     ZFILE_ASYNC_ERROR_TREE, "size-directory-tree",
     "failed to query the directory tree size asynchronously",
     kRecord, [](In in, Out out) { return zrtDirSize(in.path, in.number, &out.size.Size); }};
-constexpr Operation kEnsureEmpty{
+constexpr FileOperation kEnsureEmpty{
     ZFILE_ASYNC_ERROR_TREE, "ensure-empty-directory",
     "failed to ensure an empty directory asynchronously",
     kNone, [](In in, Out) { return zrtDirEnsureEmpty(in.path); }};
 // clang-format on
 
-zfuture* start(ztaskpool* pool, const Operation& operation, const Arguments& arguments) {
+zfuture* start(ztaskpool* pool, const FileOperation& operation, const Arguments& arguments) {
   if (!pool || !isPath(arguments.path) || !isValid(arguments.data)) return fail(ZERR_ARGUMENT);
   return submit(pool, operation, arguments);
 }
 
-zfuture* startOnTwo(ztaskpool* pool, const Operation& operation, cstr source, cstr target,
+zfuture* startOnTwo(ztaskpool* pool, const FileOperation& operation, cstr source, cstr target,
                     uint64 number) {
   if (!isPath(target)) return fail(ZERR_ARGUMENT);
   return start(pool, operation, {.path = source, .target = target, .number = number});

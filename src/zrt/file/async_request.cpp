@@ -10,7 +10,7 @@ namespace {
 
 // The copies of its paths and data follow it in the same block.
 struct Request {
-  Operation operation;
+  FileOperation operation;
   Arguments arguments;
   void (*done)(ptr context);
   ptr context;
@@ -47,16 +47,16 @@ void freeData(ptr outcome, ptr) {
 
 ztaskoutcome perform(zcancel*, ptr data, ztaskvalue* value) {
   const Request& request = *static_cast<Request*>(data);
-  const Operation& operation = request.operation;
+  const FileOperation& operation = request.operation;
   // Allocated first, so that no operation is carried out and then reported as failed.
   auto* outcome = static_cast<Outcome*>(zrtCalloc(1, sizeof(Outcome)));
   if (!outcome) return ZTASK_FAILED;
-  *value = {outcome, operation.value == Operation::kData ? freeData : freeRecord};
+  *value = {outcome, operation.value == FileOperation::kData ? freeData : freeRecord};
   if (!operation.run(request.arguments, *outcome)) {
-    kAsyncErrors.failWithCause(ZERR_IO, operation.code, operation.name, operation.failure);
+    kAsyncErrors.wrap(operation.code, operation.name, operation.failure);
     return ZTASK_FAILED;
   }
-  if (operation.value == Operation::kNone) zrtFree(std::exchange(*value, {}).Value);
+  if (operation.value == FileOperation::kNone) zrtFree(std::exchange(*value, {}).Value);
   return ZTASK_SUCCESS;
 }
 
@@ -75,15 +75,15 @@ void announceDone(ptr data) {
 
 }  // namespace
 
-zfuture* submit(ztaskpool* pool, const Operation& operation, const Arguments& arguments,
+zfuture* submit(ztaskpool* pool, const FileOperation& operation, const Arguments& arguments,
                 void (*done)(ptr context), ptr context) {
   Owned<Request> request = makeRequest({operation, arguments, done, context});
   if (!request) return nullptr;
   const ztaskargs args{.Destroy = releaseData};
   zfuture* future = zrtTaskSubmit(pool, perform, request.get(), &args);
   if (!future) {
-    return kAsyncErrors.failWithCause(ZERR_IO, ZFILE_ASYNC_ERROR_SUBMIT, "submit-file-operation",
-                                      "failed to submit the asynchronous file operation");
+    return kAsyncErrors.wrap(ZFILE_ASYNC_ERROR_SUBMIT, "submit-file-operation",
+                             "failed to submit the asynchronous file operation");
   }
   Request* accepted = request.release();
   auto free = [](ptr data) { destroy(static_cast<Request*>(data)); };

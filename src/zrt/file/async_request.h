@@ -28,7 +28,7 @@ union Outcome {
   zwalkstats stats;
 };
 
-struct Operation {
+struct FileOperation {
   enum Value { kNone, kRecord, kData };  // kData: a zfiledata, whose Data is a block of its own.
 
   zfileasyncerror code;
@@ -40,7 +40,7 @@ struct Operation {
 
 // `done`, which may be null, is called with `context` once the future is done, if there is a
 // future.
-zfuture* submit(ztaskpool* pool, const Operation& operation, const Arguments& arguments,
+zfuture* submit(ztaskpool* pool, const FileOperation& operation, const Arguments& arguments,
                 void (*done)(ptr context) = nullptr, ptr context = nullptr);
 
 }  // namespace zrt::file

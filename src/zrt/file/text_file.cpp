@@ -13,7 +13,7 @@ bool areTextOptions(zencoding encoding, zutfpolicy policy) {
 }
 
 Failed failText(cstr operation, cstr message) {
-  return kFileErrors.failWithCause(ZERR_VALUE, ZFILE_ERROR_TEXT, operation, message);
+  return kFileErrors.wrap(ZFILE_ERROR_TEXT, operation, message, ZERR_VALUE);
 }
 
 // Sets `*valid`. Invalid text is an error unless the policy is to mend it.
@@ -27,20 +27,20 @@ bool checkUtf8(zbytesview text, zutfpolicy policy, cstr operation, bool* valid) 
 
 // Settles the encoding and takes the byte-order mark off the text.
 bool identify(zbytesview* text, zencoding* encoding) {
-  auto refuse = [](cstr message) {
+  auto failEncoding = [](cstr message) {
     return kFileErrors.fail(ZERR_VALUE, ZFILE_ERROR_TEXT, "read-text", message);
   };
   size_t markSize;
   if (zencoding marked = zrtEncodingBom(*text, &markSize)) {
     if (*encoding && *encoding != marked) {
-      return refuse("the file BOM conflicts with the requested encoding");
+      return failEncoding("the file BOM conflicts with the requested encoding");
     }
     *encoding = marked;
     *text = {text->Data + markSize, text->Size - markSize};
   } else if (!*encoding) {
     *encoding = text->Size ? zrtEncodingGuess(*text).Encoding : ZENCODING_UTF8;
   }
-  return *encoding || refuse("the file is not valid detectable Unicode text");
+  return *encoding || failEncoding("the file is not valid detectable Unicode text");
 }
 
 bool writeText(bool (*write)(cstr, zbytesview), cstr operation, cstr path, zstrview text,

@@ -134,7 +134,7 @@ struct Read {
       case kDone:
         return ZHTTP1_BODY_DONE;
       case kFailed:
-        return fail(ZERR_STATE).as(ZHTTP1_BODY_ERROR);
+        return zrt::fail(ZERR_STATE).as(ZHTTP1_BODY_ERROR);
       case kFixed:
         return input.empty() ? starved("fixed body ended before Content-Length")
                              : deliverRemaining(kDone);
@@ -148,8 +148,7 @@ struct Read {
   zhttp1bodystatus untilClose() {
     if (input.empty()) return end ? finish() : ZHTTP1_BODY_MORE;
     if (input.size() > body.Limits.MaxBody - body.Received) {
-      return refuse(
-          overLimit(ZHTTP1_ERROR_BODY_TOO_LARGE, "close-delimited body exceeds its limit"));
+      return fail(overLimit(ZHTTP1_ERROR_BODY_TOO_LARGE, "close-delimited body exceeds its limit"));
     }
     return deliver(input.size());
   }
@@ -158,7 +157,7 @@ struct Read {
     for (; !input.empty(); consume(1)) {
       if (body.State == kChunkData) return deliverRemaining(kDataReturn);
       if (body.State == kTrailers) return trailers();
-      if (Fault fault = takeFramingByte(body, input[0])) return refuse(fault);
+      if (Fault fault = takeFramingByte(body, input[0])) return fail(fault);
     }
     return starved("chunked body ended before the last chunk");
   }
@@ -205,10 +204,10 @@ struct Read {
   }
 
   zhttp1bodystatus starved(cstr ifEnded) {
-    return end ? refuse(malformed(ZHTTP1_ERROR_BODY_INCOMPLETE, ifEnded)) : ZHTTP1_BODY_MORE;
+    return end ? fail(malformed(ZHTTP1_ERROR_BODY_INCOMPLETE, ifEnded)) : ZHTTP1_BODY_MORE;
   }
 
-  zhttp1bodystatus refuse(Fault fault) {
+  zhttp1bodystatus fail(Fault fault) {
     body.State = kFailed;
     fault.offset = body.WireBytes;
     return report(fault, "read-http1-body", info).as(ZHTTP1_BODY_ERROR);

@@ -25,18 +25,18 @@ zhttp1bodyplan planByFields(const zhttp1head& head, zhttp1bodymode otherwise) {
 }  // namespace
 
 bool zrtHttp1RequestBodyPlan(const zhttp1head* head, zhttp1bodyplan* plan) {
-  auto refuse = [](const Fault& fault) { return report(fault, "plan-http1-request-body"); };
+  auto fail = [](const Fault& fault) { return report(fault, "plan-http1-request-body"); };
   if (plan) *plan = {};
   if (!plan || !isParsed(head, ZHTTP_REQUEST)) {
-    return refuse(badArgument("request Header or Body Plan is invalid"));
+    return fail(badArgument("request Header or Body Plan is invalid"));
   }
   if (hasBothLengths(*head)) {
-    return refuse(malformed(ZHTTP1_ERROR_TRANSFER_LENGTH,
-                            "request contains both Transfer-Encoding and Content-Length"));
+    return fail(malformed(ZHTTP1_ERROR_TRANSFER_LENGTH,
+                          "request contains both Transfer-Encoding and Content-Length"));
   }
   if ((head->Flags & ZHTTP1_TRANSFER_ENCODING) && !(head->Flags & ZHTTP1_CHUNKED)) {
-    return refuse(malformed(ZHTTP1_ERROR_REQUEST_TRANSFER_ENCODING,
-                            "request transfer coding is not terminated by chunked"));
+    return fail(malformed(ZHTTP1_ERROR_REQUEST_TRANSFER_ENCODING,
+                          "request transfer coding is not terminated by chunked"));
   }
   *plan = planByFields(*head, ZHTTP1_BODY_NONE);
   return true;
@@ -44,15 +44,15 @@ bool zrtHttp1RequestBodyPlan(const zhttp1head* head, zhttp1bodyplan* plan) {
 
 bool zrtHttp1ResponseBodyPlan(const zhttp1head* head, zstrview requestMethod,
                               zhttp1bodyplan* plan) {
-  auto refuse = [](const Fault& fault) { return report(fault, "plan-http1-response-body"); };
+  auto fail = [](const Fault& fault) { return report(fault, "plan-http1-response-body"); };
   zhttpmethod method = zrtHttpMethodParse(requestMethod);
   if (plan) *plan = {};
   if (!plan || method == ZHTTP_METHOD_INVALID || !isParsed(head, ZHTTP_RESPONSE)) {
-    return refuse(badArgument("response Header, method or Body Plan is invalid"));
+    return fail(badArgument("response Header, method or Body Plan is invalid"));
   }
   uint16 status = head->Status;
   if (status == 101 && !(head->Flags & ZHTTP1_UPGRADE)) {
-    return refuse(
+    return fail(
         malformed(ZHTTP1_ERROR_UPGRADE, "101 response does not contain a valid Upgrade handshake"));
   }
   if (status == 101 || (method == ZHTTP_METHOD_CONNECT && status / 100 == 2)) {
@@ -61,8 +61,8 @@ bool zrtHttp1ResponseBodyPlan(const zhttp1head* head, zstrview requestMethod,
   }
   if (method == ZHTTP_METHOD_HEAD || status < 200 || status == 204 || status == 304) return true;
   if (hasBothLengths(*head)) {
-    return refuse(malformed(ZHTTP1_ERROR_TRANSFER_LENGTH,
-                            "response contains both Transfer-Encoding and Content-Length"));
+    return fail(malformed(ZHTTP1_ERROR_TRANSFER_LENGTH,
+                          "response contains both Transfer-Encoding and Content-Length"));
   }
   *plan = planByFields(*head, ZHTTP1_BODY_CLOSE);
   return true;

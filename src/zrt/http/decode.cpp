@@ -122,7 +122,7 @@ struct zhttpdecode {
     // A deflate stream ends by itself, perhaps before the caller knows that the body has.
     if (zrtInflateDone(layer)) {
       return input.Size == 0 ||
-             compress::kInflateData.fail(ZERR_PROTOCOL, "deflate stream contains trailing data");
+             compress::kInflateData.failPeer("deflate stream contains trailing data");
     }
     auto onward = [&](zbytesview piece) { return feed(level + 1, piece, false); };
     auto call = [](zbytesview piece, ptr step) {

@@ -271,28 +271,28 @@ class HeadParser {
 
 zhttp1status parseHead(zhttpkind kind, zbytesview input, zhttp1head* head,
                        const zhttp1limits* given, zhttp1errorinfo* info) {
-  auto refuse = [&](const Fault& fault) {
+  auto fail = [&](const Fault& fault) {
     cstr operation = kind == ZHTTP_REQUEST ? "parse-http1-request" : "parse-http1-response";
     return report(fault, operation, info).as(ZHTTP1_ERROR);
   };
   constexpr Fault kBadStorage = badArgument("HTTP/1 input, Head or field storage is invalid");
   if (info) *info = {};
-  if (!head) return refuse(kBadStorage);
+  if (!head) return fail(kBadStorage);
   bool limitsReadable = !given || Argument(given).valid();
   const zhttp1limits limits = given && limitsReadable ? loadUnaligned(given) : kDefaultLimits;
   const zhttp1head empty{.Fields = head->Fields, .FieldCapacity = head->FieldCapacity};
   *head = empty;
-  if (!isValid(input) || (!head->Fields && head->FieldCapacity)) return refuse(kBadStorage);
-  if (!limitsReadable) return refuse(badArgument("HTTP/1 limits storage is invalid"));
+  if (!isValid(input) || (!head->Fields && head->FieldCapacity)) return fail(kBadStorage);
+  if (!limitsReadable) return fail(badArgument("HTTP/1 limits storage is invalid"));
   if (limits.MaxHead < 4 || !limits.MaxStartLine || !limits.MaxFieldLine) {
-    return refuse(badArgument("HTTP/1 limits are invalid"));
+    return fail(badArgument("HTTP/1 limits are invalid"));
   }
 
   HeadParser parser(asText(input), limits);
   head->Kind = kind;
   zhttp1status status = parser.parse(*head);
   if (status == ZHTTP1_ERROR || status == ZHTTP1_MORE) *head = empty;
-  return status == ZHTTP1_ERROR ? refuse(parser.fault()) : status;
+  return status == ZHTTP1_ERROR ? fail(parser.fault()) : status;
 }
 
 }  // namespace

@@ -33,7 +33,7 @@ struct MessageParse {
     *info = {};
     if (!message || (!message->Head.Fields && message->Head.FieldCapacity) ||
         (!message->Trailers && message->TrailerCapacity)) {
-      return refuse(badArgument("HTTP/1 Message or descriptor storage is invalid"), *info);
+      return fail(badArgument("HTTP/1 Message or descriptor storage is invalid"), *info);
     }
     const zhttp1message empty{
         .Head = {.Fields = message->Head.Fields, .FieldCapacity = message->Head.FieldCapacity},
@@ -50,9 +50,9 @@ struct MessageParse {
     auto parse = requestMethod ? zrtHttp1ResponseParse : zrtHttp1RequestParse;
     zhttp1status status = parse(input, &head, headLimits, &info);
     if (status != ZHTTP1_MORE || !end) return status;
-    return refuse(malformed(ZHTTP1_ERROR_HEAD_INCOMPLETE,
-                            "HTTP/1 Header ended before its final empty line", input.Size),
-                  info);
+    return fail(malformed(ZHTTP1_ERROR_HEAD_INCOMPLETE,
+                          "HTTP/1 Header ended before its final empty line", input.Size),
+                info);
   }
 
   zhttp1status parseBody(zhttp1message& message, zhttp1errorinfo& info) const {
@@ -80,7 +80,7 @@ struct MessageParse {
     return ZHTTP1_READY;
   }
 
-  static zhttp1status refuse(const Fault& fault, zhttp1errorinfo& info) {
+  static zhttp1status fail(const Fault& fault, zhttp1errorinfo& info) {
     return report(fault, "parse-http1-message", &info).as(ZHTTP1_ERROR);
   }
 };

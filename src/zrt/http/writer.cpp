@@ -104,12 +104,12 @@ bool zrtHttp1RequestWrite(zstrview method, zstrview target, zhttpversion version
                           const zhttpfield* fields, size_t count, void* data, size_t capacity,
                           size_t* size) {
   const Output output{"write-http1-request", data, capacity, size};
-  auto refuse = [&](zhttp1error code) {
+  auto fail = [&](zhttp1error code) {
     return report(unwritable(code, "HTTP/1 request line is invalid"), output.operation);
   };
-  if (!versionText(version)) return refuse(ZHTTP1_ERROR_VERSION);
-  if (!zrtHttpTokenValid(method)) return refuse(ZHTTP1_ERROR_METHOD);
-  if (!zrtHttp1TargetValid(target)) return refuse(ZHTTP1_ERROR_TARGET);
+  if (!versionText(version)) return fail(ZHTTP1_ERROR_VERSION);
+  if (!zrtHttpTokenValid(method)) return fail(ZHTTP1_ERROR_METHOD);
+  if (!zrtHttp1TargetValid(target)) return fail(ZHTTP1_ERROR_TARGET);
   if (Fault fault = checkFields(fields, count)) return report(fault, output.operation);
   return write(output, {method, target}, {fields, count}, [&](ByteWriter& sink) {
     sink.put(method);
@@ -126,12 +126,12 @@ bool zrtHttp1ResponseWrite(zhttpversion version, uint16 status, zstrview reason,
                            const zhttpfield* fields, size_t count, void* data, size_t capacity,
                            size_t* size) {
   const Output output{"write-http1-response", data, capacity, size};
-  auto refuse = [&](zhttp1error code) {
+  auto fail = [&](zhttp1error code) {
     return report(unwritable(code, "HTTP/1 response line is invalid"), output.operation);
   };
-  if (!versionText(version)) return refuse(ZHTTP1_ERROR_VERSION);
-  if (status < 100 || status > 999) return refuse(ZHTTP1_ERROR_STATUS);
-  if (!zrtHttpFieldValueValid(reason)) return refuse(ZHTTP1_ERROR_REASON);
+  if (!versionText(version)) return fail(ZHTTP1_ERROR_VERSION);
+  if (status < 100 || status > 999) return fail(ZHTTP1_ERROR_STATUS);
+  if (!zrtHttpFieldValueValid(reason)) return fail(ZHTTP1_ERROR_REASON);
   if (Fault fault = checkFields(fields, count)) return report(fault, output.operation);
   return write(output, {reason}, {fields, count}, [&](ByteWriter& sink) {
     sink.put(versionText(version));

@@ -53,7 +53,7 @@ Owned<Node> newNode(const zlogrecord& record, size_t limit) {
     return kCopy.fail(ZERR_RANGE, "asynchronous log record exceeds the configured byte limit");
   }
   Owned<Node> node(new (onHeap(*size - sizeof record)) Node);
-  if (!node) return failAbove(kCopy, "failed to copy asynchronous log record", ZERR_MEMORY);
+  if (!node) return kCopy.wrapAs(ZERR_MEMORY, "failed to copy asynchronous log record");
   node->size = sizeof(Entry) + *size;
   copyRecord(record, &node->copy);
   return node;
@@ -214,9 +214,9 @@ zlogsink* zrtLogAsync(zlogsink* target, const zlogasyncconfig* config) {
   if (!target || !isConfig(*config))
     return kCreate.refuse("invalid asynchronous log sink configuration");
   Owned<AsyncSink> sink = newWrapper<AsyncSink>(target, *config);
-  if (!sink) return failAbove(kCreate, "failed to allocate asynchronous log state", ZERR_MEMORY);
+  if (!sink) return kCreate.wrapAs(ZERR_MEMORY, "failed to allocate asynchronous log state");
   if (!sink->start(target, config->StackSize))
-    return failAbove(kStart, "failed to start asynchronous log worker");
+    return kStart.wrapAs(ZERR_IO, "failed to start asynchronous log worker");
   return sink.release();
 }
 

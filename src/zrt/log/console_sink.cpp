@@ -51,7 +51,7 @@ struct Stream {
                 (mode == ZLOG_CONSOLE_COLOR_AUTO && terminal)) {}
 
   bool flush() const {
-    return zrtConsoleFlush(id) || kFlush.failWithCause(ZERR_IO, "failed to flush log console");
+    return zrtConsoleFlush(id) || kFlush.wrap("failed to flush log console", ZERR_IO);
   }
 
   const zconsolestream id;
@@ -85,8 +85,8 @@ class ConsoleSink final : public SerialSink {
       return !config_.Flush || stream.flush();
     }
     bool begun = !zrtErrorFind(zrtGetError(), "zrt.console", ZCONSOLE_ERROR_FLUSH);
-    return kWrite.failWithCause(
-        ZERR_IO, begun ? "failed to write log console" : "failed to open log console");
+    return kWrite.wrap(begun ? "failed to write log console" : "failed to open log console",
+                       ZERR_IO);
   }
 
   bool flushAlone() override {

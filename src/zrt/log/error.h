@@ -8,16 +8,6 @@ namespace zrt::log {
 
 inline constexpr ErrorDomain kLogErrors{"zrt.log"};
 
-// Makes the current error the cause of a new one. Unlike Call::failWithCause it keeps its own kind.
-[[gnu::cold]] inline Failed failAbove(const Call& call, cstr message, zerrkind kind = ZERR_IO) {
-  ErrorPtr cause(zrtTakeError());
-  zerrordesc desc{kind, call.code, 0, call.domain.name, call.operation, message};
-  desc.Cause = cause.get();
-  zerror* error = zrtErrorBuild(&desc);
-  if (error || cause) zrtSetErrorTake(error ? error : cause.release());
-  return {};
-}
-
 // Runs a step that calls somebody else's code. Success leaves the caller's error as it was, and a
 // failure that set no error gets `message`.
 bool runCallback(const Call& call, cstr message, auto step) {

@@ -59,7 +59,7 @@ class FileSink final : public SerialSink {
     // A formatter may have ignored a refusal, or replaced its error.
     if (oversized_) return failLimit();
     return (formatted && !buffer_.failed()) ||
-           failAbove(kFormat, "failed to format the log record");
+           kFormat.wrapAs(ZERR_IO, "failed to format the log record");
   }
 
   static bool takePiece(zbytesview piece, ptr sink) {

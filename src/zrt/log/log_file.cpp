@@ -31,7 +31,7 @@ bool LogFile::open(const zlogfileoptions& options) {
   if (!path_) return false;
   file::FilePtr none;
   return switchFile(options.Mode == ZLOG_FILE_TRUNCATE, &none) ||
-         failAbove(kCreate, "failed to open the log file");
+         kCreate.wrapAs(ZERR_IO, "failed to open the log file");
 }
 
 bool LogFile::append(std::string_view line) {
@@ -41,13 +41,13 @@ bool LogFile::append(std::string_view line) {
   stats_.CurrentBytes += written;
   stats_.WrittenBytes += written;
   if (written) torn_ = !whole && line[written - 1] != '\n';
-  if (!whole) return failAbove(kWrite, "failed to write the complete log record");
+  if (!whole) return kWrite.wrapAs(ZERR_IO, "failed to write the complete log record");
   ++stats_.Records;
   return true;
 }
 
 bool LogFile::sync() {
-  if (!zrtFlush(file_.get())) return failAbove(kSync, "failed to synchronize the log file");
+  if (!zrtFlush(file_.get())) return kSync.wrapAs(ZERR_IO, "failed to synchronize the log file");
   ++stats_.Syncs;
   return true;
 }
@@ -56,18 +56,19 @@ bool LogFile::rotate() {
   if (!isRegular_) return kRotate.fail(ZERR_TYPE, "only a regular file can be rotated");
   file::FilePtr old;
   if (!shiftBackups() || !switchFile(true, &old))
-    return failAbove(kRotate, "failed to rotate the log file");
+    return kRotate.wrapAs(ZERR_IO, "failed to rotate the log file");
   ++stats_.Rotations;
   return zrtClose(old.release()) ||
-         failAbove(kRotateClose, "failed to close the active log file before rotation");
+         kRotateClose.wrapAs(ZERR_IO, "failed to close the active log file before rotation");
 }
 
 bool LogFile::reopen() {
   file::FilePtr old;
-  if (!switchFile(false, &old)) return failAbove(kReopen, "failed to reopen the log file");
+  if (!switchFile(false, &old)) return kReopen.wrapAs(ZERR_IO, "failed to reopen the log file");
   ++stats_.Reopens;
   return zrtClose(old.release()) ||
-         failAbove(kReopenClose, "the new log file is active but the old handle failed to close");
+         kReopenClose.wrapAs(ZERR_IO,
+                             "the new log file is active but the old handle failed to close");
 }
 
 bool LogFile::switchFile(bool truncate, file::FilePtr* old) {

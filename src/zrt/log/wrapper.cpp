@@ -85,7 +85,7 @@ ErrorPtr Wrapper::flushTarget(const WrapperErrors::Text& failure) {
 
 // Takes the target's error as the cause of the wrapper's last one, and returns that.
 ErrorPtr Wrapper::remember(const WrapperErrors::Text& failure) {
-  failAbove(failure.call, failure.message);
+  failure.call.wrapAs(ZERR_IO, failure.message);
   ErrorPtr error(zrtTakeError()), kept(zrtErrorRef(error.get()));
   Lock lock(mutex_);
   lastError_.swap(kept);

@@ -61,26 +61,26 @@ void zrtPatternBuilderFree(zpatternbuilder* builder) { destroy(builder); }
 
 bool zrtPatternBuilderReserve(zpatternbuilder* builder, size_t capacity) {
   constexpr Work work{"builder_reserve"};
-  if (!builder) return failArgument();
+  if (!builder) return refuse();
   if (capacity <= builder->settings.maxPatterns) return builder->reserve(capacity);
   return work.fail(ZPATTERN_ERROR_LIMIT, "builder capacity exceeds its pattern limit");
 }
 
 size_t zrtPatternBuilderCount(const zpatternbuilder* builder) {
-  return builder ? builder->count() : failArgument().as(0u);
+  return builder ? builder->count() : refuse().as(0u);
 }
 
 uint64 zrtPatternBuilderVersion(const zpatternbuilder* builder) {
-  return builder ? builder->version : failArgument().as(0u);
+  return builder ? builder->version : refuse().as(0u);
 }
 
 bool zrtPatternBuilderDirty(const zpatternbuilder* builder) {
-  return builder ? builder->version != builder->compiledVersion : failArgument();
+  return builder ? builder->version != builder->compiledVersion : refuse();
 }
 
 zpatternid zrtPatternBuilderAdd(zpatternbuilder* builder, const zpatternspec* spec) {
   constexpr Work work{"builder_add"};
-  if (!builder || !spec) return failArgument().as(ZPATTERN_ID_INVALID);
+  if (!builder || !spec) return refuse().as(ZPATTERN_ID_INVALID);
   if (builder->count() == builder->settings.maxPatterns) {
     return work.fail(ZPATTERN_ERROR_LIMIT, "builder cannot accept another pattern")
         .as(ZPATTERN_ID_INVALID);
@@ -96,7 +96,7 @@ zpatternid zrtPatternBuilderAdd(zpatternbuilder* builder, const zpatternspec* sp
 bool zrtPatternBuilderAddMany(zpatternbuilder* builder, const zpatternspec* specs, size_t count,
                               zpatternid* ids) {
   constexpr Work work{"builder_add_many"};
-  if (!builder || (!specs && count)) return failArgument();
+  if (!builder || (!specs && count)) return refuse();
   if (count > builder->settings.maxPatterns - builder->count()) {
     return work.fail(ZPATTERN_ERROR_LIMIT, "builder batch exceeds its pattern limit");
   }
@@ -115,7 +115,7 @@ bool zrtPatternBuilderAddMany(zpatternbuilder* builder, const zpatternspec* spec
 }
 
 bool zrtPatternBuilderSet(zpatternbuilder* builder, zpatternid id, const zpatternspec* spec) {
-  if (!builder || !spec) return failArgument();
+  if (!builder || !spec) return refuse();
   zpatternbuilder::Slot* slot = builder->find(id);
   Entry entry{.id = id};
   if (!slot || !entry.read(*spec, builder->settings, {"builder_set"})) return false;
@@ -125,7 +125,7 @@ bool zrtPatternBuilderSet(zpatternbuilder* builder, zpatternid id, const zpatter
 }
 
 bool zrtPatternBuilderRemove(zpatternbuilder* builder, zpatternid id) {
-  if (!builder) return failArgument();
+  if (!builder) return refuse();
   zpatternbuilder::Slot* slot = builder->find(id);
   if (!slot) return false;
   builder->vacate(*slot);
@@ -134,7 +134,7 @@ bool zrtPatternBuilderRemove(zpatternbuilder* builder, zpatternid id) {
 }
 
 void zrtPatternBuilderClear(zpatternbuilder* builder) {
-  if (!builder) return void(failArgument());
+  if (!builder) return void(refuse());
   if (builder->count() == 0) return;
   builder->freeSlots.clear();
   for (size_t i = builder->slots.size(); i-- > 0;) builder->vacate(builder->slots[i]);
@@ -142,7 +142,7 @@ void zrtPatternBuilderClear(zpatternbuilder* builder) {
 }
 
 zpattern* zrtPatternBuilderCompile(zpatternbuilder* builder) {
-  if (!builder) return failArgument();
+  if (!builder) return refuse();
   if (builder->compiledVersion != builder->version) {
     Vector<const Entry*> entries;
     for (const zpatternbuilder::Slot& slot : builder->slots) {

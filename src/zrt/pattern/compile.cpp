@@ -254,7 +254,7 @@ zpattern* zrtPatternCompileManyConfig(const zpatternspec* specs, size_t count,
   constexpr Work work{"compile"};
   Settings settings;
   if (!settings.read(config, work)) return nullptr;
-  if (!specs && count) return failArgument();
+  if (!specs && count) return refuse();
   if (count > settings.maxPatterns) {
     return work.fail(ZPATTERN_ERROR_LIMIT, "pattern set exceeds its pattern limit");
   }

@@ -7,7 +7,7 @@
 namespace zrt::pattern {
 
 bool Entry::read(const zpatternspec& spec, const Settings& settings, Work work) {
-  if (!isValid(spec.Pattern)) return failArgument();
+  if (!isValid(spec.Pattern)) return refuse();
   if (spec.Flags)
     return work.fail(ZPATTERN_ERROR_CONFIG, "pattern specification flags must be zero");
   size_t captureCount;

@@ -14,7 +14,7 @@ zerrkind kindOf(zpatternerror code) {
 }
 
 bool readNumber(const zerror* error, std::string_view key, size_t* number) {
-  if (!number) return failArgument();
+  if (!number) return refuse();
   if (!error || std::string_view(zrtErrorDomain(error)) != kErrors.name) return false;
   std::string_view data = zrtErrorData(error);
   while (!data.starts_with(key)) {

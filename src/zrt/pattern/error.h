@@ -8,7 +8,7 @@ namespace zrt::pattern {
 
 inline constexpr ErrorDomain kErrors{"zrt.pattern"};
 
-inline Failed failArgument() { return kErrors.fail(ZERR_ARGUMENT, 0, nullptr, "invalid argument"); }
+inline Failed refuse() { return kErrors.fail(ZERR_ARGUMENT, 0, nullptr, "invalid argument"); }
 inline Failed failRange() { return kErrors.fail(ZERR_RANGE, 0, nullptr, "value out of range"); }
 
 // What is being done, and to which pattern of a batch.

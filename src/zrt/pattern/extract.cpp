@@ -48,7 +48,7 @@ zpatternresult zrtPatternExtractConfig(zstrview pattern, zstrview text,
   constexpr Work work{"extract"};
   if (count) *count = 0;
   if (!count || (!captures && capacity) || !isValid(pattern) || !isValid(text)) {
-    return failArgument().as(ZPATTERN_ERROR);
+    return refuse().as(ZPATTERN_ERROR);
   }
   Settings settings;
   if (!settings.read(config, work) || !analyse(asText(pattern), settings, work, count)) {

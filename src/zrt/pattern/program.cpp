@@ -73,7 +73,7 @@ void cutCaptures(const zpattern& program, const Pattern& pattern, string_view te
 zpatternresult find(const zpattern* program, zstrview text, zpatternmatch* match,
                     string_view* tail) {
   if (match) *match = {.PatternIndex = ZRT_NPOS};
-  if (!match || !program || !isValid(text)) return failArgument().as(ZPATTERN_ERROR);
+  if (!match || !program || !isValid(text)) return refuse().as(ZPATTERN_ERROR);
   const Winner winner = run(*program, asText(text));
   if (winner.rank == kNone) return ZPATTERN_NONE;
   const size_t index = program->patternOfRank[winner.rank];
@@ -84,7 +84,7 @@ zpatternresult find(const zpattern* program, zstrview text, zpatternmatch* match
 }
 
 const Pattern* patternAt(const zpattern* program, size_t index) {
-  if (!program) return failArgument();
+  if (!program) return refuse();
   return index < program->patterns.size() ? &program->patterns[index] : failRange();
 }
 
@@ -133,7 +133,7 @@ zpatternresult zrtPatternMatch(const zpattern* program, zstrview text, zstrview*
 }
 
 zpattern* zrtPatternRef(zpattern* program) {
-  if (!program) return failArgument();
+  if (!program) return refuse();
   return program->refs.tryRetain() ? program
                                    : kErrors.fail(ZERR_STATE, 0, nullptr, "invalid state");
 }
@@ -143,20 +143,20 @@ void zrtPatternRelease(zpattern* program) {
 }
 
 size_t zrtPatternCount(const zpattern* program) {
-  return program ? program->patterns.size() : failArgument().as(0u);
+  return program ? program->patterns.size() : refuse().as(0u);
 }
 
 size_t zrtPatternCompiledBytes(const zpattern* program) {
-  return program ? program->countedBytes : failArgument().as(0u);
+  return program ? program->countedBytes : refuse().as(0u);
 }
 
 size_t zrtPatternMaxCaptureCount(const zpattern* program) {
-  return program ? program->mostCaptures : failArgument().as(0u);
+  return program ? program->mostCaptures : refuse().as(0u);
 }
 
 zstrview zrtPatternSeparators(const zpattern* program) {
   return program ? zstrview{program->text.data(), program->separatorCount}
-                 : failArgument().as(zstrview{});
+                 : refuse().as(zstrview{});
 }
 
 zpatternid zrtPatternId(const zpattern* program, size_t index) {
@@ -180,7 +180,7 @@ size_t zrtPatternCaptureCount(const zpattern* program, size_t index) {
 }
 
 bool zrtPatternCaptureName(const zpattern* program, size_t index, size_t capture, zstrview* name) {
-  if (!name) return failArgument();
+  if (!name) return refuse();
   *name = {};
   const Pattern* pattern = patternAt(program, index);
   if (!pattern) return false;
@@ -190,7 +190,7 @@ bool zrtPatternCaptureName(const zpattern* program, size_t index, size_t capture
 }
 
 size_t zrtPatternCaptureIndex(const zpattern* program, size_t index, zstrview name) {
-  const Pattern* pattern = isValid(name) ? patternAt(program, index) : failArgument();
+  const Pattern* pattern = isValid(name) ? patternAt(program, index) : refuse();
   for (size_t i = 0; pattern && i < pattern->captures.count; ++i) {
     if (nameOf(*program, *pattern, i) == asText(name)) return i;
   }

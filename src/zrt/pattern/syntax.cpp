@@ -26,7 +26,7 @@ bool hasCapture(string_view pattern, const Separators& separators, string_view n
 }  // namespace
 
 bool Settings::read(const zpatternconfig* config, Work work) {
-  if (!config || !isValid(config->Separators)) return failArgument();
+  if (!config || !isValid(config->Separators)) return refuse();
   auto within = [](size_t limit, size_t most) { return limit >= 1 && limit <= most; };
   if (config->Flags || config->Separators.Size > 256 ||
       !within(config->MaxPatternBytes, UINT32_MAX - 1) ||
@@ -66,11 +66,11 @@ bool Parser::readField(string_view field, Element& element) {
   const char* opening = field.data();
   if (!readCapture(field, element) || !takeText(field, element.suffix)) return false;
   if (!field.empty())
-    return refuse(field.data(), "a pattern field cannot contain multiple captures");
+    return failAt(field.data(), "a pattern field cannot contain multiple captures");
 
   const bool alone = element.prefix.empty() && element.suffix.empty();
   if (element.kind == Kind::kTail && !(alone && rest_.empty())) {
-    return refuse(opening, "tail capture must occupy the final pattern field");
+    return failAt(opening, "tail capture must occupy the final pattern field");
   }
   if (!alone) element.kind = Kind::kAffix;
   return true;
@@ -87,22 +87,22 @@ bool Parser::takeText(string_view& field, string_view& text) {
   text = field.substr(0, size);
   field.remove_prefix(size);
   return !field.starts_with('}') ||
-         refuse(field.data(), "literal brace must be escaped by doubling it");
+         failAt(field.data(), "literal brace must be escaped by doubling it");
 }
 
 bool Parser::readCapture(string_view& field, Element& element) {
   const size_t end = field.find_first_of("{}", 1);
-  if (end == field.npos) return refuse(field.data(), "capture is missing its closing brace");
-  if (field[end] == '{') return refuse(&field[end], "capture contains an unexpected brace");
+  if (end == field.npos) return failAt(field.data(), "capture is missing its closing brace");
+  if (field[end] == '{') return failAt(&field[end], "capture contains an unexpected brace");
   const bool isTail = field[1] == '*';
   element.kind = isTail ? Kind::kTail : Kind::kWhole;
   element.name = field.substr(0, end).substr(1 + isTail);
   field.remove_prefix(end + 1);
   return isIdentifier(element.name) ||
-         refuse(element.name.data(), "capture name is not a valid ASCII identifier");
+         failAt(element.name.data(), "capture name is not a valid ASCII identifier");
 }
 
-Failed Parser::refuse(const char* place, cstr message) {
+Failed Parser::failAt(const char* place, cstr message) {
   failed_ = true;
   return work_.fail(ZPATTERN_ERROR_PATTERN, message, place - pattern_.data());
 }
@@ -131,6 +131,6 @@ bool analyse(string_view pattern, const Settings& settings, Work work, size_t* c
 }  // namespace zrt::pattern
 
 void zrtPatternConfigInit(zpatternconfig* config) {
-  if (!config) return void(zrt::pattern::failArgument());
+  if (!config) return void(zrt::pattern::refuse());
   *config = zrt::pattern::kDefaults;
 }

@@ -68,7 +68,7 @@ class Parser {
   bool readField(std::string_view field, Element& element);
   bool readCapture(std::string_view& field, Element& element);
   bool takeText(std::string_view& field, std::string_view& text);
-  Failed refuse(const char* place, cstr message);
+  Failed failAt(const char* place, cstr message);
 
   const std::string_view pattern_;
   std::string_view rest_;

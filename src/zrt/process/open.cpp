@@ -42,5 +42,5 @@ bool zrtProcessOpen(cstr target) {
   config.ArgCount = 1;
   config.Stdin = config.Stdout = config.Stderr = {ZPROCESS_IO_NULL};
   // It is not awaited: it may last as long as the application does.
-  return ProcessPtr(zrtProcessSpawn(&config)) || kOpen.failWithCause(ZERR_IO, kRejected);
+  return ProcessPtr(zrtProcessSpawn(&config)) || kOpen.wrap(kRejected, ZERR_IO);
 }

@@ -234,7 +234,7 @@ zsignalwatch* subscribe(zsignal code, zsignalproc procedure, ptr data, zsignalfr
     stopping = gPhase == kStopping;
   }
   return stopping ? kStart.fail(ZERR_STATE, "signal dispatcher is stopping")
-                  : kStart.failWithCause(ZERR_STATE, "signal dispatcher thread creation failed");
+                  : kStart.wrap("signal dispatcher thread creation failed", ZERR_STATE);
 }
 
 bool replaceWatches(zsignal code, Signal::Handling handling) {

@@ -70,7 +70,7 @@ class HttpConnectHandshake final : public znetproxyhandshake {
     SecretText authorization;
     bool logsIn = proxy().Auth != ZNET_PROXY_AUTH_NONE;
     if (logsIn && !writeAuthorization(proxy(), &authorization)) {
-      return kAllocate.failWithCause(ZERR_MEMORY, "HTTP CONNECT scratch allocation failed");
+      return kAllocate.wrap("HTTP CONNECT scratch allocation failed");
     }
     zstrview target = strView(asText(bytesView(authority.written())));
     zhttpfield fields[] = {{strView("Host"), target},
@@ -90,7 +90,7 @@ class HttpConnectHandshake final : public znetproxyhandshake {
     }
     znetwspan room;
     if (!zrtNetBufReserve(&output_, size, &room)) {
-      return kAllocate.failWithCause(ZERR_MEMORY, "HTTP CONNECT output allocation failed");
+      return kAllocate.wrap("HTTP CONNECT output allocation failed");
     }
     write(room);
     return zrtNetBufCommit(&output_, size);
@@ -128,8 +128,7 @@ class HttpConnectHandshake final : public znetproxyhandshake {
   bool parseHead(znetbuf* input, size_t size) {
     znetspan text;
     if (!zrtNetBufPullup(input, size, &text)) {
-      return kNetErrors.failWithCause(ZERR_MEMORY, ZNET_ERROR_PROXY_CREATE, kRead,
-                                      "HTTP CONNECT response pullup failed");
+      return kNetErrors.wrap(ZNET_ERROR_PROXY_CREATE, kRead, "HTTP CONNECT response pullup failed");
     }
     zhttp1limits limits;
     zrtHttp1LimitsInit(&limits);
@@ -148,11 +147,11 @@ class HttpConnectHandshake final : public znetproxyhandshake {
 
   bool acceptStatus(uint32 status) {
     if (status == 101) {
-      return kParse.fail(ZERR_PROTOCOL, "HTTP CONNECT cannot switch protocols with status 101");
+      return kParse.failPeer("HTTP CONNECT cannot switch protocols with status 101");
     }
     if (status / 100 == 1) {
       return ++interimResponses_ <= kMostInterimResponses ||
-             kParse.fail(ZERR_PROTOCOL, "HTTP CONNECT sent too many interim responses");
+             kParse.failPeer("HTTP CONNECT sent too many interim responses");
     }
     if (status == 407) {
       return kNetErrors.fail(ZERR_PERMISSION, ZNET_ERROR_PROXY_AUTH, kRead,

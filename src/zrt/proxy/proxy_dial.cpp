@@ -292,8 +292,8 @@ znetproxydial* zrtNetProxyDial(znetengine* engine, znetresolver* resolver, const
   Handle<znetproxydial, zrtNetProxyDialDestroy> dial(
       WorkerObject::create<znetproxydial>(engine->workerFor(transport.Affinity), order));
   if (!dial && zrtErrorKind(zrtGetError()) != ZERR_MEMORY) {
-    return kNetErrors.failWithCause(ZERR_CLOSED, ZNET_ERROR_PROXY_CREATE, kDial,
-                                    "proxy dial could not hold the network engine");
+    return kNetErrors.wrap(ZNET_ERROR_PROXY_CREATE, kDial,
+                           "proxy dial could not hold the network engine", ZERR_CLOSED);
   }
   return dial && dial->start(resolver, proxy, host) ? dial.release() : nullptr;
 }

@@ -30,7 +30,7 @@ constexpr cstr kRefusals[] = {nullptr,
                               "SOCKS5 proxy does not support CONNECT",
                               "SOCKS5 proxy does not support the target address type"};
 
-Failed failProtocol(cstr operation, cstr message) {
+Failed failPeer(cstr operation, cstr message) {
   return kNetErrors.fail(ZERR_PROTOCOL, ZNET_ERROR_PROXY_PROTOCOL, operation, message);
 }
 
@@ -64,7 +64,7 @@ class Socks5Handshake final : public znetproxyhandshake {
     reader_ = reader;
     constexpr Call call{kNetErrors, ZNET_ERROR_PROXY_CREATE, "queue-proxy-handshake"};
     return zrtNetBufAppend(&output_, room.data(), message.size()) ||
-           call.failWithCause(ZERR_MEMORY, "proxy output allocation failed");
+           call.wrap("proxy output allocation failed");
   }
 
   // No reply is shorter than two bytes.
@@ -86,7 +86,7 @@ class Socks5Handshake final : public znetproxyhandshake {
 
   bool readMethod(znetbuf* input, ByteSpan reply) {
     if (reply[0] != kVersion) {
-      return failProtocol("negotiate-socks5", "SOCKS5 method reply has an invalid version");
+      return failPeer("negotiate-socks5", "SOCKS5 method reply has an invalid version");
     }
     auto method = static_cast<Method>(reply[1]);
     if (method == kNoMethod) return failAuth("SOCKS5 proxy rejected all authentication methods");
@@ -106,7 +106,7 @@ class Socks5Handshake final : public znetproxyhandshake {
 
   bool readVerdict(znetbuf* input, ByteSpan reply) {
     if (reply[0] != kPasswordVersion) {
-      return failProtocol(kAuthenticate, "SOCKS5 password reply has an invalid version");
+      return failPeer(kAuthenticate, "SOCKS5 password reply has an invalid version");
     }
     if (reply[1] != 0) return failAuth("SOCKS5 username or password was rejected");
     return writeConnect() && zrtNetBufConsume(input, 2);
@@ -132,7 +132,7 @@ class Socks5Handshake final : public znetproxyhandshake {
   bool readConnect(znetbuf* input, ByteSpan reply) {
     if (reply.size() < kHeaderSize) return true;
     if (reply[0] != kVersion || reply[2] != 0) {
-      return failProtocol(kConnect, "SOCKS5 CONNECT reply header is invalid");
+      return failPeer(kConnect, "SOCKS5 CONNECT reply header is invalid");
     }
     code_ = reply[1];
     if (reply[1] != ZNET_SOCKS5_SUCCEEDED) return failRefused(reply[1]);
@@ -161,9 +161,9 @@ class Socks5Handshake final : public znetproxyhandshake {
         *size = kHeaderSize + 1;
         if (std::min(reply.size(), receiveLimit_) < *size) return true;
         *size += reply[kHeaderSize] + kPortSize;
-        return reply[kHeaderSize] || failProtocol(kConnect, "SOCKS5 bound host is empty");
+        return reply[kHeaderSize] || failPeer(kConnect, "SOCKS5 bound host is empty");
       default:
-        return failProtocol(kConnect, "SOCKS5 CONNECT reply address type is invalid");
+        return failPeer(kConnect, "SOCKS5 CONNECT reply address type is invalid");
     }
   }
 

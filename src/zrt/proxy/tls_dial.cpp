@@ -43,7 +43,7 @@ ztlsdial* zrtTlsDialProxy(znetengine* engine, znetresolver* resolver, const znet
                           cstr host, uint16 port, const ztlsclientconfig* tls,
                           const ztlsdialconfig* config, const ztlsstreamevents* streamEvents,
                           ptr streamData, ztlsdialproc done, ptr doneData) {
-  if (!proxy) return tls::Operation{"dial-tls-proxy"}.failArgument("TLS proxy is null");
+  if (!proxy) return Call{tls::kErrors, "dial-tls-proxy"}.refuse("TLS proxy is null");
   return tls::dialBy(
       Owned<tls::Route>(new (onHeap()) ProxyRoute(proxy)),
       {engine, resolver, host, port, tls, config, streamEvents, streamData, done, doneData});

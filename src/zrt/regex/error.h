@@ -8,7 +8,7 @@ namespace zrt::regex {
 
 inline constexpr ErrorDomain kErrors{"zrt.regex"};
 
-inline Failed failArgument() { return kErrors.fail(ZERR_ARGUMENT, 0, nullptr, "invalid argument"); }
+inline Failed refuse() { return kErrors.fail(ZERR_ARGUMENT, 0, nullptr, "invalid argument"); }
 inline Failed failState() { return kErrors.fail(ZERR_STATE, 0, nullptr, "invalid state"); }
 inline Failed failRange() { return kErrors.fail(ZERR_RANGE, 0, nullptr, "value out of range"); }
 inline Failed failOverflow() { return kErrors.fail(ZERR_RANGE, 0, nullptr, "size overflow"); }

@@ -29,13 +29,13 @@ using namespace zrt::regex;
 
 bool zrtRegexEscapeWrite(zstrview text, char* output, size_t capacity, size_t* size) {
   CallerBuffer buffer(output, capacity, size);
-  if (!buffer.accepts(text)) return failArgument();
+  if (!buffer.accepts(text)) return refuse();
   const size_t length = escapedSize(text);
   {
     IsolateError isolated;
     if (buffer.deliver(length, [&](char* out) { escapeUpTo(text, out + length); })) return true;
   }
-  return capacity <= length ? failRange() : failArgument();
+  return capacity <= length ? failRange() : refuse();
 }
 
 bool zrtRegexEscapeSize(zstrview text, size_t* size) {
@@ -44,7 +44,7 @@ bool zrtRegexEscapeSize(zstrview text, size_t* size) {
 
 str zrtRegexEscape(zstrview text, size_t* size) {
   NewBlock block(size);
-  if (!block.accepts(text)) return failArgument();
+  if (!block.accepts(text)) return refuse();
   const size_t length = escapedSize(text);
   return block.deliver(length, [&](char* out) { escapeUpTo(text, out + length); });
 }

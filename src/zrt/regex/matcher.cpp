@@ -18,7 +18,7 @@ bool zregexmatcher::open(const zregex* regex, size_t captureCount) {
 }
 
 zregexresult zregexmatcher::search(zstrview text, size_t start, Anchor anchor) {
-  if (!isValid(text) || start > text.Size) return failArgument().as(ZREGEX_ERROR);
+  if (!isValid(text) || start > text.Size) return refuse().as(ZREGEX_ERROR);
   const std::string_view input = textOf(text);
   text_ = text;
   base_ = input.data();
@@ -51,31 +51,31 @@ zregexmatcher* zrtRegexMatcherCreate(const zregex* regex) {
 void zrtRegexMatcherFree(zregexmatcher* matcher) { destroy(matcher); }
 
 zregexresult zrtRegexMatcherFind(zregexmatcher* matcher, zstrview text, size_t start) {
-  return matcher ? matcher->search(text, start, Anchor::kNone) : failArgument().as(ZREGEX_ERROR);
+  return matcher ? matcher->search(text, start, Anchor::kNone) : refuse().as(ZREGEX_ERROR);
 }
 
 zregexresult zrtRegexMatcherAt(zregexmatcher* matcher, zstrview text, size_t start) {
-  return matcher ? matcher->search(text, start, Anchor::kStart) : failArgument().as(ZREGEX_ERROR);
+  return matcher ? matcher->search(text, start, Anchor::kStart) : refuse().as(ZREGEX_ERROR);
 }
 
 zregexresult zrtRegexMatcherFull(zregexmatcher* matcher, zstrview text) {
-  return matcher ? matcher->search(text, 0, Anchor::kBoth) : failArgument().as(ZREGEX_ERROR);
+  return matcher ? matcher->search(text, 0, Anchor::kBoth) : refuse().as(ZREGEX_ERROR);
 }
 
 zregexresult zrtRegexMatcherNext(zregexmatcher* matcher) {
-  return matcher ? matcher->next() : failArgument().as(ZREGEX_ERROR);
+  return matcher ? matcher->next() : refuse().as(ZREGEX_ERROR);
 }
 
 bool zrtRegexMatcherMatched(const zregexmatcher* matcher) {
-  return matcher ? matcher->matched() : failArgument();
+  return matcher ? matcher->matched() : refuse();
 }
 
 zstrview zrtRegexMatcherText(const zregexmatcher* matcher) {
-  return matcher ? matcher->text() : failArgument().as(zstrview{});
+  return matcher ? matcher->text() : refuse().as(zstrview{});
 }
 
 bool zrtRegexMatcherCapture(const zregexmatcher* matcher, size_t index, zregexcapture* capture) {
-  if (!matcher || !capture) return failArgument();
+  if (!matcher || !capture) return refuse();
   if (index >= matcher->captureCount()) return failRange();
   if (!matcher->matched()) return failState();
   *capture = matcher->capture(index);
@@ -84,6 +84,6 @@ bool zrtRegexMatcherCapture(const zregexmatcher* matcher, size_t index, zregexca
 
 bool zrtRegexMatcherCaptureNamed(const zregexmatcher* matcher, zstrview name,
                                  zregexcapture* capture) {
-  if (!matcher || !isValid(name)) return failArgument();
+  if (!matcher || !isValid(name)) return refuse();
   return zrtRegexMatcherCapture(matcher, zrtRegexCaptureIndex(matcher->regex(), name), capture);
 }

@@ -17,7 +17,7 @@ Failed failLimit(cstr message) {
 }
 
 zregexresult test(const zregex* regex, zstrview text, Anchor anchor) {
-  if (!regex || !isValid(text)) return failArgument().as(ZREGEX_ERROR);
+  if (!regex || !isValid(text)) return refuse().as(ZREGEX_ERROR);
   return regex->program.search(textOf(text), 0, anchor);
 }
 
@@ -30,7 +30,7 @@ zregexresult testPattern(zstrview pattern, zstrview text, Anchor anchor) {
 
 bool checkConfig(const zregexconfig* config) {
   constexpr Call call{kErrors, ZREGEX_ERROR_CONFIG, "compile"};
-  if (!config) return failArgument();
+  if (!config) return refuse();
   if (config->Flags & ~kFlags || !config->MaxPatternBytes || !config->MaxCaptures) {
     return call.refuse("invalid regular expression configuration");
   }
@@ -39,7 +39,7 @@ bool checkConfig(const zregexconfig* config) {
 }
 
 bool readErrorNumber(const zerror* error, std::string_view key, size_t* number) {
-  if (!number) return failArgument();
+  if (!number) return refuse();
   if (!error || std::string_view(zrtErrorDomain(error)) != kErrors.name) return false;
   const std::string_view data = zrtErrorData(error);
   if (!data.starts_with(key)) return false;
@@ -60,12 +60,12 @@ bool zrtRegexErrorOffset(const zerror* error, size_t* offset) {
 }
 
 void zrtRegexConfigInit(zregexconfig* config) {
-  if (!config) return void(failArgument());
+  if (!config) return void(refuse());
   *config = kDefaults;
 }
 
 zregex* zrtRegexCompileConfig(zstrview pattern, const zregexconfig* config) {
-  if (!isValid(pattern)) return failArgument();
+  if (!isValid(pattern)) return refuse();
   if (!checkConfig(config)) return nullptr;
   if (pattern.Size > config->MaxPatternBytes) {
     return failLimit("regular expression pattern exceeds its byte limit");
@@ -86,7 +86,7 @@ zregex* zrtRegexCompile(zstrview pattern) { return zrtRegexCompileConfig(pattern
 bool zrtRegexValid(zstrview pattern) { return RegexPtr(zrtRegexCompile(pattern)) != nullptr; }
 
 zregex* zrtRegexRef(zregex* regex) {
-  if (!regex) return failArgument();
+  if (!regex) return refuse();
   return regex->refs.tryRetain() ? regex : failState();
 }
 
@@ -95,24 +95,24 @@ void zrtRegexRelease(zregex* regex) {
 }
 
 zstrview zrtRegexPattern(const zregex* regex) {
-  return regex ? zstrview{regex->pattern.get(), regex->patternSize} : failArgument().as(zstrview{});
+  return regex ? zstrview{regex->pattern.get(), regex->patternSize} : refuse().as(zstrview{});
 }
 
-uint32 zrtRegexFlags(const zregex* regex) { return regex ? regex->flags : failArgument().as(0u); }
+uint32 zrtRegexFlags(const zregex* regex) { return regex ? regex->flags : refuse().as(0u); }
 
 size_t zrtRegexCaptureCount(const zregex* regex) {
-  return regex ? regex->program.captureCount() : failArgument().as(0u);
+  return regex ? regex->program.captureCount() : refuse().as(0u);
 }
 
 bool zrtRegexCaptureName(const zregex* regex, size_t index, zstrview* name) {
-  if (!regex || !name) return failArgument();
+  if (!regex || !name) return refuse();
   if (index >= regex->program.captureCount()) return failRange();
   *name = strView(regex->program.captureName(index));
   return true;
 }
 
 size_t zrtRegexCaptureIndex(const zregex* regex, zstrview name) {
-  if (!regex || !isValid(name)) return failArgument().as(ZRT_NPOS);
+  if (!regex || !isValid(name)) return refuse().as(ZRT_NPOS);
   for (size_t i = 0; i < regex->program.captureCount(); ++i) {
     if (regex->program.captureName(i) == asText(name)) return i;
   }

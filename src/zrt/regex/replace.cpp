@@ -15,7 +15,7 @@ using std::string_view;
 bool detach(zstrview& text, const zstrbuf* output, Owned<char>& copy) {
   bool aliased;
   size_t offset;
-  if (!isValid(text)) return failArgument();
+  if (!isValid(text)) return refuse();
   if (!zrtStrBufAlias(output, text, &aliased, &offset)) return false;
   return !aliased || (text.Data = (copy = concat({asText(text)})).get());
 }
@@ -122,9 +122,12 @@ bool appendByCallback(zregexreplacefn procedure, ptr data, const zregexmatcher& 
   const bool sound =
       procedure(&match, output, data) && zrtStrBufValid(output) && output->Size >= sizeBefore;
   if (!sound && zrtErrorKind(zrtGetError()) == ZERR_MEMORY) return false;
-  ErrorPtr cause(zrtTakeError());
-  return sound || fail({ZERR_VALUE, ZREGEX_ERROR_CALLBACK, 0, kErrors.name, "replace_callback",
-                        "regular expression replacement callback failed", nullptr, cause.get()});
+  if (!sound) {
+    return kErrors.wrapAs(ZERR_VALUE, ZREGEX_ERROR_CALLBACK, "replace_callback",
+                          "regular expression replacement callback failed");
+  }
+  zrtClearError();
+  return true;
 }
 
 char* replaceIntoNew(const zregex* regex, zstrview text, zstrview replacement, size_t limit) {
@@ -143,7 +146,7 @@ using namespace zrt::regex;
 
 bool zrtRegexReplaceTo(const zregex* regex, zstrview text, zstrview replacementText, size_t limit,
                        zstrbuf* output, size_t* count) {
-  if (!regex) return failArgument();
+  if (!regex) return refuse();
   Owned<char> copy;
   Replacement replacement;
   auto append = [&](const zregexmatcher& match, zstrbuf* to) {
@@ -156,7 +159,7 @@ bool zrtRegexReplaceTo(const zregex* regex, zstrview text, zstrview replacementT
 
 bool zrtRegexReplaceFuncTo(const zregex* regex, zstrview text, size_t limit,
                            zregexreplacefn procedure, ptr data, zstrbuf* output, size_t* count) {
-  if (!regex || !procedure) return failArgument();
+  if (!regex || !procedure) return refuse();
   auto append = [=](const zregexmatcher& match, zstrbuf* to) {
     return appendByCallback(procedure, data, match, to);
   };

@@ -23,7 +23,7 @@ namespace {
 
 // `member(index)` makes a reference to each.
 zregexset* createSet(const void* items, size_t count, auto member) {
-  if (!items && count) return failArgument();
+  if (!items && count) return refuse();
   if (count > UINT32_MAX) return failOverflow();
   Owned<zregexset> set(new (onHeap()) zregexset);
   Vector<const Program*> programs;
@@ -40,15 +40,14 @@ zregexset* createSet(const void* items, size_t count, auto member) {
 
 Failed blamePattern(size_t index) {
   if (zrtErrorKind(zrtGetError()) == ZERR_MEMORY) return {};
-  ErrorPtr cause(zrtTakeError());
   char data[32];
   std::snprintf(data, sizeof data, "pattern=%zu", index);
-  return fail({zrtErrorKind(cause.get()), zrtErrorCode(cause.get()), 0, kErrors.name, "set_compile",
-               "regular expression set pattern failed to compile", data, cause.get()});
+  return wrap({ZERR_INTERNAL, zrtErrorCode(zrtGetError()), 0, kErrors.name, "set_compile",
+               "regular expression set pattern failed to compile", data});
 }
 
 bool checkHasRun(const zregexsetmatcher* matcher) {
-  return matcher ? matcher->hasRun || failState() : failArgument();
+  return matcher ? matcher->hasRun || failState() : refuse();
 }
 
 }  // namespace
@@ -77,7 +76,7 @@ bool zrtRegexSetErrorIndex(const zerror* error, size_t* index) {
 }
 
 zregexset* zrtRegexSetRef(zregexset* set) {
-  if (!set) return failArgument();
+  if (!set) return refuse();
   return set->refs.tryRetain() ? set : failState();
 }
 
@@ -86,11 +85,11 @@ void zrtRegexSetRelease(zregexset* set) {
 }
 
 size_t zrtRegexSetCount(const zregexset* set) {
-  return set ? set->members.size() : failArgument().as(0u);
+  return set ? set->members.size() : refuse().as(0u);
 }
 
 zregex* zrtRegexSetRegex(const zregexset* set, size_t index) {
-  if (!set) return failArgument();
+  if (!set) return refuse();
   return index < set->members.size() ? set->members[index].get() : failRange();
 }
 
@@ -109,7 +108,7 @@ zregexsetmatcher* zrtRegexSetMatcherCreate(const zregexset* set) {
 void zrtRegexSetMatcherFree(zregexsetmatcher* matcher) { destroy(matcher); }
 
 zregexresult zrtRegexSetMatcherMatch(zregexsetmatcher* matcher, zstrview text, size_t start) {
-  if (!matcher || !isValid(text) || start > text.Size) return failArgument().as(ZREGEX_ERROR);
+  if (!matcher || !isValid(text) || start > text.Size) return refuse().as(ZREGEX_ERROR);
   const zregexset& set = *matcher->set;
   Vector<uint32>& hits = matcher->hits;
   matcher->hasRun = true;

@@ -64,14 +64,14 @@ constexpr zregexsplitconfig kDefaults = {.Limit = SIZE_MAX};
 }  // namespace
 
 void zrtRegexSplitConfigInit(zregexsplitconfig* config) {
-  if (!config) return void(failArgument());
+  if (!config) return void(refuse());
   *config = kDefaults;
 }
 
 zregexsplitter* zrtRegexSplitterCreate(const zregex* regex, zstrview text,
                                        const zregexsplitconfig* config) {
   constexpr Call call{kErrors, ZREGEX_ERROR_CONFIG, "split"};
-  if (!regex || !config || !isValid(text)) return failArgument();
+  if (!regex || !config || !isValid(text)) return refuse();
   if (config->Flags & ~(ZREGEX_SPLIT_CAPTURES | ZREGEX_SPLIT_SKIP_EMPTY)) {
     return call.refuse("invalid regular expression split flags");
   }
@@ -83,7 +83,7 @@ zregexsplitter* zrtRegexSplitterCreate(const zregex* regex, zstrview text,
 }
 
 zregexresult zrtRegexSplitterNext(zregexsplitter* splitter, zregexsplitpart* part) {
-  return splitter && part ? splitter->next(*part) : failArgument().as(ZREGEX_ERROR);
+  return splitter && part ? splitter->next(*part) : refuse().as(ZREGEX_ERROR);
 }
 
 void zrtRegexSplitterFree(zregexsplitter* splitter) { destroy(splitter); }

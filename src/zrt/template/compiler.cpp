@@ -55,7 +55,7 @@ class Compiler {
       }
     }
     return blocks_.empty() ||
-           refuse({"compile-control", "template block has no end tag"}, scanner_.rest());
+           failSyntax({"compile-control", "template block has no end tag"}, scanner_.rest());
   }
 
  private:
@@ -82,13 +82,13 @@ class Compiler {
       case '#':
         return readControl(tag.whole, {content, content.find(':')});
       default:
-        return refuseOutput(tag.whole);
+        return failOutput(tag.whole);
     }
   }
 
   bool readOutput(string_view tag, string_view content, ztemplateoutputtype output) {
     const auto [path, format, hasColon] = Halves(content, findUnescaped(content, ":"));
-    if (path.empty() || (hasColon && output == ZTEMPLATE_OUTPUT_TEXT)) return refuseOutput(tag);
+    if (path.empty() || (hasColon && output == ZTEMPLATE_OUTPUT_TEXT)) return failOutput(tag);
     Node node{
         .type = ZTEMPLATE_NODE_OUTPUT, .source = tag, .expressionSource = path, .output = output};
     return parser_.parsePath(path, node.parts) && target_.unescape(format, node.text) && add(node);
@@ -99,9 +99,9 @@ class Compiler {
     const size_t count = ArgumentList(source_, content).takeUpToThree(parts);
     if (count == 0) return false;
     if (count < 3 || parts[0].empty()) {
-      return refuse({"compile-inline-if",
-                     "inline template condition requires expression, true text and false text"},
-                    tag);
+      return failSyntax({"compile-inline-if",
+                         "inline template condition requires expression, true text and false text"},
+                        tag);
     }
     Node node{ZTEMPLATE_NODE_INLINE_IF, tag, parts[0]};
     return parser_.parse(parts[0], node.expressions[0]) && target_.unescape(parts[1], node.text) &&
@@ -119,7 +119,7 @@ class Compiler {
     if (word == "include") return readInclude(tag, arguments);
     if (word == "elseif" || word == "else" || word == "end") return endBody(tag, word, arguments);
     if (word != "raw" && word != "break" && word != "continue") return readStatement(tag, halves);
-    if (!arguments.empty()) return refuse(kMalformed, tag);
+    if (!arguments.empty()) return failSyntax(kMalformed, tag);
     if (word != "raw")
       return add({word == "break" ? ZTEMPLATE_NODE_BREAK : ZTEMPLATE_NODE_CONTINUE, tag});
     Node node{ZTEMPLATE_NODE_RAW, tag};
@@ -132,14 +132,14 @@ class Compiler {
 
   bool readCondition(string_view tag, string_view condition) {
     if (condition.empty())
-      return refuse({"compile-if", "template if branch requires a condition"}, tag);
+      return failSyntax({"compile-if", "template if branch requires a condition"}, tag);
     return parser_.parse(condition, blocks_.back().branch.condition);
   }
 
   bool openFor(string_view tag, string_view arguments) {
     string_view parts[3];
     const size_t count = ArgumentList(source_, arguments).takeUpToThree(parts);
-    if (count < 2) return count != 0 && refuse(kBadFor, tag);
+    if (count < 2) return count != 0 && failSyntax(kBadFor, tag);
     Node node{ZTEMPLATE_NODE_FOR, tag};
     for (size_t i = 0; i < count; ++i) {
       if (!parser_.parse(parts[i], node.expressions[i])) return false;
@@ -148,7 +148,7 @@ class Compiler {
   }
 
   bool openForeach(string_view tag, string_view operand) {
-    if (operand.empty()) return refuse(kBadForeach, tag);
+    if (operand.empty()) return failSyntax(kBadForeach, tag);
     Node node{ZTEMPLATE_NODE_FOREACH, tag, operand};
     return parser_.parse(operand, node.expressions[0]) && open(node, kBadForeach);
   }
@@ -156,7 +156,7 @@ class Compiler {
   bool openDefine(string_view tag, string_view quoted) {
     if (quoted.size() < 3 || !isQuote(quoted[0]) ||
         findUnescaped(quoted.substr(1), quoted.substr(0, 1)) != quoted.size() - 2) {
-      return refuse(
+      return failSyntax(
           {"compile-define", "template definition name must be one non-empty quoted string"},
           quoted);
     }
@@ -167,7 +167,7 @@ class Compiler {
 
   bool readInclude(string_view tag, string_view name) {
     if (name.empty())
-      return refuse({"compile-include", "template include requires one name expression"}, tag);
+      return failSyntax({"compile-include", "template include requires one name expression"}, tag);
     Node node{ZTEMPLATE_NODE_INCLUDE, tag, name};
     return parser_.parse(name, node.expressions[0]) && add(node);
   }
@@ -185,15 +185,15 @@ class Compiler {
 
   bool endBody(string_view tag, string_view word, string_view arguments) {
     if (blocks_.empty()) {
-      return refuse({"compile-control", "template branch or end appears outside a block"}, tag);
+      return failSyntax({"compile-control", "template branch or end appears outside a block"}, tag);
     }
-    if (word != "elseif" && !arguments.empty()) return refuse(kMalformed, tag);
+    if (word != "elseif" && !arguments.empty()) return failSyntax(kMalformed, tag);
     Block& block = blocks_.back();
     Node& node = target_.nodes[block.node];
     node.source = spanning(node.source, tag);
     node.end = target_.nodes.size();
     const bool mayBranch = block.branch.condition != kNone;
-    if (word != "end" && !mayBranch) return refuse(block.misfit, node.source);
+    if (word != "end" && !mayBranch) return failSyntax(block.misfit, node.source);
     if (node.type == ZTEMPLATE_NODE_IF && !endBranch(block, node)) return false;
     if (word != "end") return word == "else" || readCondition(tag, arguments);
 
@@ -202,7 +202,7 @@ class Compiler {
     if (node.type != ZTEMPLATE_NODE_DEFINE) return true;
     if (target_.definitions.find(node.text) == kNone)
       return target_.definitions.add(node.text, index);
-    return refuse({"compile-define", "template definition name is duplicated"}, node.source);
+    return failSyntax({"compile-define", "template definition name is duplicated"}, node.source);
   }
 
   bool endBranch(Block& block, Node& node) {
@@ -225,7 +225,7 @@ class Compiler {
 
   bool readFunction(string_view tag, const Halves& call) {
     if (!isName(call.head))
-      return refuse({"compile-function", "invalid template function tag"}, tag);
+      return failSyntax({"compile-function", "invalid template function tag"}, tag);
     if (auto* extension = findExtension(call.head, true))
       return readExtension(tag, call, *extension);
     return source_.fail(ZERR_NOT_FOUND, ZTEMPLATE_ERROR_UNDEFINED, "compile-function",
@@ -266,7 +266,7 @@ class Compiler {
     }
     const string_view name = takeArgumentName(text);
     if (text.empty())
-      return refuse({kOperation, "template extension contains an empty argument"}, list);
+      return failSyntax({kOperation, "template extension contains an empty argument"}, list);
     if (!name.empty() && std::ranges::count(earlier.of(target_.arguments), name, &Argument::name)) {
       return source_.fail(ZERR_EXISTS, ZTEMPLATE_ERROR_SYNTAX, kOperation,
                           "template extension named argument is duplicated", name);
@@ -283,11 +283,11 @@ class Compiler {
     return target_.nodes.push(node);
   }
 
-  Failed refuse(Complaint complaint, string_view piece) const {
+  Failed failSyntax(Complaint complaint, string_view piece) const {
     return source_.failSyntax(complaint.operation, complaint.message, piece);
   }
-  Failed refuseOutput(string_view tag) const {
-    return refuse({"compile-output", "invalid template output tag"}, tag);
+  Failed failOutput(string_view tag) const {
+    return failSyntax({"compile-output", "invalid template output tag"}, tag);
   }
 
   ztemplate& target_;

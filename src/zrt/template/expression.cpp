@@ -76,9 +76,10 @@ bool ExpressionParser::parsePath(string_view text, Range& path) {
 
 bool ExpressionParser::parse(string_view text, uint32& root) {
   rest_ = trim(text);
-  root = rest_.empty() ? refuse("template expression is empty", text) : readChain(Expression::kOr);
+  root =
+      rest_.empty() ? failSyntax("template expression is empty", text) : readChain(Expression::kOr);
   if (root != kNone && skipBlanks()) {
-    root = refuse("template expression contains trailing syntax", rest_);
+    root = failSyntax("template expression contains trailing syntax", rest_);
   }
   return root != kNone;
 }
@@ -111,7 +112,7 @@ uint32 ExpressionParser::readUnary() {
 }
 
 uint32 ExpressionParser::readPrimary() {
-  if (!skipBlanks()) return refuse("template expression is incomplete", rest_);
+  if (!skipBlanks()) return failSyntax("template expression is incomplete", rest_);
   if (rest_[0] != '(') return isQuote(rest_[0]) ? readString() : readToken();
   if (depth_ == std::min(config_.MaxExpressionDepth, kDeepestExpression)) {
     return source_
@@ -123,13 +124,13 @@ uint32 ExpressionParser::readPrimary() {
   const uint32 inner = readChain(Expression::kOr);
   --depth_;
   if (inner == kNone || skip(")")) return inner;
-  return refuse("template expression has no closing parenthesis", rest_.substr(0, 0));
+  return failSyntax("template expression has no closing parenthesis", rest_.substr(0, 0));
 }
 
 // These have large frames, which are kept out of the recursion.
 [[gnu::noinline]] uint32 ExpressionParser::readString() {
   const size_t size = findUnescaped(rest_.substr(1), rest_.substr(0, 1));
-  if (size == rest_.npos) return refuse("template string literal has no closing quote", rest_);
+  if (size == rest_.npos) return failSyntax("template string literal has no closing quote", rest_);
   Expression string{Expression::kLiteral, rest_.substr(0, size + 2)};
   string.literal.type = ZVALUE_STRING;
   rest_.remove_prefix(size + 2);
@@ -138,9 +139,9 @@ uint32 ExpressionParser::readPrimary() {
 
 [[gnu::noinline]] uint32 ExpressionParser::readToken() {
   const string_view token = rest_.substr(0, rest_.find_first_of(" \t\n\r!&()<=>|~"));
-  if (token.empty()) return refuse("invalid template expression token", rest_.substr(0, 1));
+  if (token.empty()) return failSyntax("invalid template expression token", rest_.substr(0, 1));
   rest_.remove_prefix(token.size());
-  auto refuseNumber = [&](cstr message) {
+  auto wrapNumber = [&](cstr message) {
     return source_.wrap(ZTEMPLATE_ERROR_SYNTAX, kOperation, message, token).as(kNone);
   };
   Expression expression{Expression::kLiteral, token};
@@ -148,11 +149,11 @@ uint32 ExpressionParser::readPrimary() {
     expression.literal = Operand::ofBool(token == "true");
   } else if (int64 integer; isInteger(token)) {
     if (!zrtIntParse(strView(token), 10, 0, &integer))
-      return refuseNumber("invalid template integer literal");
+      return wrapNumber("invalid template integer literal");
     expression.literal = Operand::ofInteger(integer);
   } else if (double real; looksLikeFloat(token)) {
     if (!zrtNumParse(strView(token), 0, &real))
-      return refuseNumber("invalid template floating-point literal");
+      return wrapNumber("invalid template floating-point literal");
     expression.literal = {ZVALUE_FLOAT, std::bit_cast<uint64>(real)};
   } else if (token != "null") {
     expression.kind = Expression::kPath;
@@ -195,7 +196,7 @@ bool ExpressionParser::skipKeyword(string_view keyword) {
   return leadingName(rest_.substr(0, keyword.size() + 1)) == keyword && skip(keyword);
 }
 
-uint32 ExpressionParser::refuse(cstr message, string_view piece) const {
+uint32 ExpressionParser::failSyntax(cstr message, string_view piece) const {
   return source_.failSyntax(kOperation, message, piece).as(kNone);
 }
 

@@ -30,7 +30,7 @@ class ExpressionParser {
   bool skipBlanks();
   bool skip(string_view token);
   bool skipKeyword(string_view keyword);
-  uint32 refuse(cstr message, string_view piece) const;
+  uint32 failSyntax(cstr message, string_view piece) const;
 
   ztemplate& target_;
   const Source& source_;

@@ -29,7 +29,7 @@ size_t findColon(string_view text) {
   return quote || depth ? text.npos : text.size();
 }
 
-Failed refuseList(const Source& source, string_view list) {
+Failed failList(const Source& source, string_view list) {
   return source.failSyntax("compile-control", "invalid template control argument list", list);
 }
 
@@ -99,7 +99,7 @@ bool Scanner::takeRawBody(string_view& block, string_view& body) {
 
 bool ArgumentList::take(string_view& part) {
   const size_t end = findColon(rest_);
-  if (end == rest_.npos) return refuseList(source_, rest_);
+  if (end == rest_.npos) return failList(source_, rest_);
   part = trim(rest_.substr(0, end));
   done_ = end == rest_.size();
   rest_.remove_prefix(end + !done_);
@@ -110,7 +110,7 @@ size_t ArgumentList::takeUpToThree(string_view (&parts)[3]) {
   const string_view list = rest_;
   size_t count = 0;
   while (!done_) {
-    if (count == std::size(parts)) return refuseList(source_, list).as(0);
+    if (count == std::size(parts)) return failList(source_, list).as(0);
     if (!take(parts[count++])) return 0;
   }
   return count;

@@ -5,7 +5,19 @@
 
 namespace zrt::templates {
 
+namespace {
+
 constexpr cstr kLocation = "offset=%zu;size=%zu;line=%zu;column=%zu";
+
+// A location as an error's data.
+struct LocationText {
+  explicit LocationText(const ztemplatelocation& at) {
+    std::snprintf(data, sizeof data, kLocation, at.Offset, at.Size, at.Line, at.Column);
+  }
+  char data[128];
+};
+
+}  // namespace
 
 ztemplatelocation Source::locate(string_view piece) const {
   const string_view before(text.begin(), piece.begin());
@@ -15,10 +27,8 @@ ztemplatelocation Source::locate(string_view piece) const {
 
 Failed Source::fail(zerrkind kind, ztemplateerror code, cstr operation, cstr message,
                     string_view piece, const zerror* cause) const {
-  const auto [offset, size, line, column] = locate(piece);
-  char data[128];
-  std::snprintf(data, sizeof data, kLocation, offset, size, line, column);
-  return zrt::fail({kind, code, 0, kErrors.name, operation, message, data, cause});
+  const LocationText location(locate(piece));
+  return zrt::fail({kind, code, 0, kErrors.name, operation, message, location.data, cause});
 }
 
 Failed Source::failSyntax(cstr operation, cstr message, string_view piece) const {
@@ -34,9 +44,8 @@ Failed Source::failType(cstr operation, cstr message, string_view piece) const {
 }
 
 Failed Source::wrap(ztemplateerror code, cstr operation, cstr message, string_view piece) const {
-  ErrorPtr cause(zrtTakeError());
-  return fail(cause ? zrtErrorKind(cause.get()) : ZERR_INTERNAL, code, operation, message, piece,
-              cause.get());
+  const LocationText location(locate(piece));
+  return zrt::wrap({ZERR_INTERNAL, code, 0, kErrors.name, operation, message, location.data});
 }
 
 }  // namespace zrt::templates

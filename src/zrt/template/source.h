@@ -25,7 +25,6 @@ struct Source {
   [[gnu::cold]] Failed failSyntax(cstr operation, cstr message, string_view piece) const;
   [[gnu::cold]] Failed failLimit(cstr operation, cstr message, string_view piece) const;
   [[gnu::cold]] Failed failType(cstr operation, cstr message, string_view piece) const;
-  // The current error, if there is one, becomes the cause and lends its kind.
   [[gnu::cold]] Failed wrap(ztemplateerror code, cstr operation, cstr message,
                             string_view piece) const;
 

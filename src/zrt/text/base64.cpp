@@ -46,21 +46,21 @@ struct Dialect {
 };
 
 std::optional<Dialect> dialectOf(const zbase64config* config, uint32 allowed, cstr operation) {
-  auto refuse = [&](cstr message) {
+  auto failConfig = [&](cstr message) {
     return kCodecErrors.fail(ZERR_VALUE, ZCODEC_ERROR_BASE64_CONFIG, operation, message)
         .as(std::nullopt);
   };
   if (!Region::of(config).valid()) return fail(ZERR_ARGUMENT).as(std::nullopt);
   auto [symbols, flags] = config ? *config : zbase64config{};
   if ((flags & ~allowed) || (flags & kPaddingFlags) == kPaddingFlags) {
-    return refuse("invalid Base64 configuration flags");
+    return failConfig("invalid Base64 configuration flags");
   }
   if (!symbols) return Dialect{flags & ZBASE64_URL ? kUrl : kStandard, flags};
   if (flags & ZBASE64_URL) {
-    return refuse("a custom Base64 alphabet cannot be combined with URL mode");
+    return failConfig("a custom Base64 alphabet cannot be combined with URL mode");
   }
   Alphabet alphabet(symbols);
-  if (cstr mistake = alphabet.mistake()) return refuse(mistake);
+  if (cstr mistake = alphabet.mistake()) return failConfig(mistake);
   return Dialect{alphabet, flags};
 }
 

@@ -9,7 +9,7 @@ using namespace zrt::text;
 
 namespace {
 
-Failed refuse(zhtmlerror code, cstr message) {
+Failed failEscape(zhtmlerror code, cstr message) {
   return ErrorDomain{"zrt.html"}.fail(ZERR_VALUE, code, "html-escape", message);
 }
 
@@ -17,10 +17,10 @@ template <class Output>
 ResultOf<Output> escape(zstrview text, zhtmlescapemode mode, Output output) {
   if (!output.accepts(text)) return fail(ZERR_ARGUMENT);
   if (mode != ZHTML_ESCAPE_TEXT && mode != ZHTML_ESCAPE_ATTRIBUTE) {
-    return refuse(ZHTML_ERROR_MODE, "invalid HTML escape mode");
+    return failEscape(ZHTML_ERROR_MODE, "invalid HTML escape mode");
   }
   if (text.Size >= SIZE_MAX / 6) return failSizeOverflow();
-  if (!isUtf8(asText(text))) return refuse(ZHTML_ERROR_UTF8, "HTML text is not valid UTF-8");
+  if (!isUtf8(asText(text))) return failEscape(ZHTML_ERROR_UTF8, "HTML text is not valid UTF-8");
   size_t length = 0;
   for (char byte : asText(text)) length += std::max<size_t>(entityOf(byte, mode).size(), 1);
 

@@ -37,7 +37,7 @@ class IntegerParser {
 
   // A negative value is stored in two's complement.
   bool parse(zstrview view, uint64* value) {
-    if (!value || !requireViews(view)) return fail(ZERR_ARGUMENT);
+    if (!value || !requireViews(view)) return zrt::fail(ZERR_ARGUMENT);
     if (flags_ & ~(ZNUMBER_PARSE_SPACE | ZNUMBER_PARSE_PREFIX | ZNUMBER_PARSE_SEPARATOR)) {
       return misconfigured("invalid integer parse flags");
     }
@@ -87,8 +87,8 @@ class IntegerParser {
         if (!afterDigit) return malformed("integer separator must appear between digits");
       } else if (__builtin_mul_overflow(sum, base_, &sum) ||
                  __builtin_add_overflow(sum, digit, &sum) || sum > limit) {
-        return refuse(ZERR_RANGE, ZNUMBER_ERROR_RANGE,
-                      "integer text is outside the destination range");
+        return fail(ZERR_RANGE, ZNUMBER_ERROR_RANGE,
+                    "integer text is outside the destination range");
       }
       afterDigit = digit < base_;
     }
@@ -96,15 +96,11 @@ class IntegerParser {
     return afterDigit || malformed("integer text does not end with a digit");
   }
 
-  bool refuse(zerrkind kind, znumbererror code, cstr message) const {
+  bool fail(zerrkind kind, znumbererror code, cstr message) const {
     return kNumberErrors.fail(kind, code, signed_ ? "int-parse" : "uint-parse", message);
   }
-  bool misconfigured(cstr message) const {
-    return refuse(ZERR_VALUE, ZNUMBER_ERROR_CONFIG, message);
-  }
-  bool malformed(cstr message) const {
-    return refuse(ZERR_PROTOCOL, ZNUMBER_ERROR_FORMAT, message);
-  }
+  bool misconfigured(cstr message) const { return fail(ZERR_VALUE, ZNUMBER_ERROR_CONFIG, message); }
+  bool malformed(cstr message) const { return fail(ZERR_PROTOCOL, ZNUMBER_ERROR_FORMAT, message); }
 
   uint32 base_;
   uint32 flags_;
@@ -198,19 +194,19 @@ bool readSpecial(string_view text, double* value) {
   return isNan || ascii::equalFold(text, "inf") || ascii::equalFold(text, "infinity");
 }
 
-bool refuseDouble(cstr message, znumbererror code = ZNUMBER_ERROR_FORMAT) {
+bool failDouble(cstr message, znumbererror code = ZNUMBER_ERROR_FORMAT) {
   return kNumberErrors.fail(code == ZNUMBER_ERROR_RANGE ? ZERR_RANGE : ZERR_VALUE, code,
                             "num-parse", message);
 }
 
 bool readMagnitude(string_view text, uint32 flags, double* value) {
   if (convertPlain(text, value)) return true;
-  if (text.empty()) return refuseDouble("floating-point sign is not followed by a value");
+  if (text.empty()) return failDouble("floating-point sign is not followed by a value");
   if ((flags & ZNUMBER_PARSE_SPECIAL) && readSpecial(text, value)) return true;
   Decimal decimal(flags & ZNUMBER_PARSE_SEPARATOR);
-  if (cstr mistake = decimal.read(text)) return refuseDouble(mistake);
+  if (cstr mistake = decimal.read(text)) return failDouble(mistake);
   return decimal.convert(value) ||
-         refuseDouble("floating-point value overflows double", ZNUMBER_ERROR_RANGE);
+         failDouble("floating-point value overflows double", ZNUMBER_ERROR_RANGE);
 }
 
 }  // namespace
@@ -241,10 +237,10 @@ bool zrtIntParse(zstrview text, uint32 base, uint32 flags, int64* value) {
 bool zrtNumParse(zstrview view, uint32 flags, double* value) {
   if (!value || !requireViews(view)) return fail(ZERR_ARGUMENT);
   if (flags & ~(ZNUMBER_PARSE_SPACE | ZNUMBER_PARSE_SEPARATOR | ZNUMBER_PARSE_SPECIAL)) {
-    return refuseDouble("invalid floating-point parse flags", ZNUMBER_ERROR_CONFIG);
+    return failDouble("invalid floating-point parse flags", ZNUMBER_ERROR_CONFIG);
   }
   string_view text = trimmed(view, flags);
-  if (text.empty()) return refuseDouble("floating-point text is empty");
+  if (text.empty()) return failDouble("floating-point text is empty");
   bool negative = skipSign(text);
   double magnitude;
   if (!readMagnitude(text, flags, &magnitude)) return false;

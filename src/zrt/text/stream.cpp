@@ -9,48 +9,42 @@ using namespace zrt::text;
 
 namespace {
 
-// A procedure's place in the errors. Readers and writers differ only in the messages.
-struct Operation {
+// How a procedure's errors read. Readers and writers differ only in the messages.
+struct Procedure {
   struct Messages {
     cstr failed, unsupported;
   };
   const Messages& messages(const zreader*) const { return reader; }
   const Messages& messages(const zwriter*) const { return writer; }
 
-  zioerror code;
-  cstr name;
+  Call call;
   Messages reader, writer;
 };
 
-constexpr Operation kRead{ZIO_ERROR_READ, "read", {"reader callback failed"}, {}};
-constexpr Operation kWrite{ZIO_ERROR_WRITE, "write", {}, {"writer callback failed"}};
-constexpr Operation kFlush{ZIO_ERROR_FLUSH, "flush", {}, {"writer flush failed"}};
-constexpr Operation kClose{
-    ZIO_ERROR_CLOSE, "close", {"reader close failed"}, {"writer close failed"}};
-constexpr Operation kSeek{ZIO_ERROR_SEEK,
-                          "seek",
+constexpr Procedure kRead{{kIoErrors, ZIO_ERROR_READ, "read"}, {"reader callback failed"}, {}};
+constexpr Procedure kWrite{{kIoErrors, ZIO_ERROR_WRITE, "write"}, {}, {"writer callback failed"}};
+constexpr Procedure kFlush{{kIoErrors, ZIO_ERROR_FLUSH, "flush"}, {}, {"writer flush failed"}};
+constexpr Procedure kClose{
+    {kIoErrors, ZIO_ERROR_CLOSE, "close"}, {"reader close failed"}, {"writer close failed"}};
+constexpr Procedure kSeek{{kIoErrors, ZIO_ERROR_SEEK, "seek"},
                           {"reader seek failed", "reader does not support seeking"},
                           {"writer seek failed", "writer does not support seeking"}};
-constexpr Operation kTell{ZIO_ERROR_TELL,
-                          "tell",
+constexpr Procedure kTell{{kIoErrors, ZIO_ERROR_TELL, "tell"},
                           {"reader tell failed", "reader does not support position queries"},
                           {"writer tell failed", "writer does not support position queries"}};
-constexpr Operation kSize{ZIO_ERROR_SIZE,
-                          "size",
+constexpr Procedure kSize{{kIoErrors, ZIO_ERROR_SIZE, "size"},
                           {"reader size query failed", "reader does not support size queries"},
                           {"writer size query failed", "writer does not support size queries"}};
 
 // The procedure starts without a current error, so that its own can't be mistaken for an older one.
-bool call(auto* stream, const Operation& operation, auto procedure, auto... arguments) {
-  auto [failed, unsupported] = operation.messages(stream);
-  if (!procedure) {
-    return kIoErrors.fail(ZERR_UNSUPPORTED, operation.code, operation.name, unsupported);
-  }
+bool call(auto* stream, const Procedure& texts, auto procedure, auto... arguments) {
+  auto [failed, unsupported] = texts.messages(stream);
+  if (!procedure) return texts.call.fail(ZERR_UNSUPPORTED, unsupported);
   FreshError fresh;
   bool succeeded = procedure(stream->Context, arguments...);
   if (succeeded && fresh.raised()) zrtClearError();
   if (!succeeded && !fresh.raised()) {
-    kIoErrors.fail(ZERR_IO, operation.code, operation.name, failed);
+    texts.call.fail(ZERR_IO, failed);
   }
   return succeeded;
 }
@@ -75,10 +69,10 @@ bool seek(Stream* stream, int64 offset, zseek origin, uint64* position) {
   return true;
 }
 
-bool query(auto* stream, const Operation& operation, auto procedure, uint64* answer) {
+bool query(auto* stream, const Procedure& texts, auto procedure, uint64* answer) {
   if (!answer) return fail(ZERR_ARGUMENT);
   uint64 value = 0;
-  if (!begin(stream, answer) || !call(stream, operation, stream->Ops.*procedure, &value)) {
+  if (!begin(stream, answer) || !call(stream, texts, stream->Ops.*procedure, &value)) {
     return false;
   }
   *answer = value;

@@ -31,30 +31,32 @@ using namespace zrt;
 using namespace zrt::tls;
 
 void zrtTlsLimitsInit(ztlslimits* limits) {
-  if (!limits) return void(Operation{"init-tls-limits"}.failArgument("TLS limits are null"));
+  if (!limits) return void(Call{kErrors, "init-tls-limits"}.refuse("TLS limits are null"));
   *limits = kDefaultLimits;
 }
 
 bool zrtTlsLimitsValid(const ztlslimits* limits) {
-  constexpr Operation kValidate{"validate-tls-limits"};
-  auto refuse = [&](cstr message) { return kValidate.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, message); };
-  if (!limits) return kValidate.failArgument("TLS limits are null");
+  constexpr Call kValidate{kErrors, "validate-tls-limits"};
+  auto failRange = [&](cstr message) {
+    return kValidate.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, message);
+  };
+  if (!limits) return kValidate.refuse("TLS limits are null");
   if (std::min(limits->FeedLimit, limits->SendLimit) < kLargestRecord ||
       limits->PlainLimit < kLargestPlaintext) {
-    return refuse("TLS queue limit cannot hold one maximum record");
+    return failRange("TLS queue limit cannot hold one maximum record");
   }
   if (limits->HandshakeLimit < kSmallestMessage || limits->HandshakeLimit > kLargestMessage) {
-    return refuse("TLS handshake limit is outside the wire range");
+    return failRange("TLS handshake limit is outside the wire range");
   }
   if (!limits->RecordBudget || !limits->HandshakeBudget) {
-    return refuse("TLS drive budget cannot be zero");
+    return failRange("TLS drive budget cannot be zero");
   }
   return true;
 }
 
 void zrtTlsContextConfigInit(ztlscontextconfig* config) {
-  constexpr Operation kInit{"init-tls-context-config"};
-  if (!config) return void(kInit.failArgument("TLS context config is null"));
+  constexpr Call kInit{kErrors, "init-tls-context-config"};
+  if (!config) return void(kInit.refuse("TLS context config is null"));
   *config = {nullptr, kDefaultLimits};
 }
 
@@ -67,8 +69,8 @@ ztlscontext* zrtTlsContextCreate(const ztlscontextconfig* config) {
 
   auto* context = new (onHeap()) ztlscontext;
   if (!context) {
-    return Operation{"create-tls-context"}.wrapAs(ZERR_MEMORY, ZTLS_ERROR_INTERNAL,
-                                                  "TLS context allocation failed");
+    return Call{kErrors, "create-tls-context"}.wrapAs(ZERR_MEMORY, ZTLS_ERROR_INTERNAL,
+                                                      "TLS context allocation failed");
   }
   policy.Versions = copyList(versionsOf(policy), context->versions);
   policy.Ciphers = copyList(ciphersOf(policy), context->ciphers);
@@ -80,8 +82,8 @@ ztlscontext* zrtTlsContextCreate(const ztlscontextconfig* config) {
 }
 
 ztlscontext* zrtTlsContextRetain(const ztlscontext* context) {
-  constexpr Operation kRetain{"retain-tls-context"};
-  if (!context) return kRetain.failArgument(kNullContext);
+  constexpr Call kRetain{kErrors, "retain-tls-context"};
+  if (!context) return kRetain.refuse(kNullContext);
   if (!context->references.tryRetain()) {
     return kRetain.fail(ZERR_STATE, ZTLS_ERROR_STATE, "TLS context reference is invalid");
   }
@@ -93,11 +95,11 @@ void zrtTlsContextRelease(ztlscontext* context) {
 }
 
 const ztlspolicy* zrtTlsContextPolicy(const ztlscontext* context) {
-  if (!context) return Operation{"get-tls-context-policy"}.failArgument(kNullContext);
+  if (!context) return Call{kErrors, "get-tls-context-policy"}.refuse(kNullContext);
   return &context->policy;
 }
 
 const ztlslimits* zrtTlsContextLimits(const ztlscontext* context) {
-  if (!context) return Operation{"get-tls-context-limits"}.failArgument(kNullContext);
+  if (!context) return Call{kErrors, "get-tls-context-limits"}.refuse(kNullContext);
   return &context->limits;
 }

@@ -7,18 +7,17 @@ namespace zrt::tls {
 Flight::Flight(Session& session, Transcript& transcript, cstr operation)
     : session_(session),
       transcript_(transcript),
-      operation_{operation},
+      call_{kErrors, operation},
       key_(session.writeKey_),
       messages_(session.send_.Pool),
       records_(session.send_.Pool) {}
 
 bytes Flight::begin(ztlshandshaketype type, size_t bodySize, cstr ifTooLarge) {
   if (bodySize > session_.limits().HandshakeLimit - kMessageHeaderSize) {
-    return operation_.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, ifTooLarge);
+    return call_.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, ifTooLarge);
   }
   bytes message = messages_.reserve(kMessageHeaderSize + bodySize);
-  if (!message)
-    return operation_.wrap(ZTLS_ERROR_HANDSHAKE, "TLS handshake message allocation failed");
+  if (!message) return call_.wrap(ZTLS_ERROR_HANDSHAKE, "TLS handshake message allocation failed");
   writeMessageHeader(message, type, bodySize);
   return message + kMessageHeaderSize;
 }
@@ -58,7 +57,7 @@ bool Flight::changeKey(const TrafficKey& key) {
 bool Flight::send(cstr ifNoRoom) {
   if (!sealMessages()) return false;
   if (records_.Size > session_.sendRoom())
-    return operation_.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, ifNoRoom);
+    return call_.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, ifNoRoom);
   if (!zrtNetBufMove(&session_.send_, &records_)) return false;
   session_.writeKey_ = key_;
   return true;

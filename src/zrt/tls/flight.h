@@ -36,8 +36,8 @@ inline auto copying(ByteSpan data) {
                                 auto&& fill) {
   bytes record = queue.reserve(recordSize(key, size));
   if (!record) {
-    return Operation{"reserve-tls-session-send"}.wrap(ZTLS_ERROR_INTERNAL,
-                                                      "TLS session send reservation failed");
+    return Call{kErrors, "reserve-tls-session-send"}.wrap(ZTLS_ERROR_INTERNAL,
+                                                          "TLS session send reservation failed");
   }
   bool sealed = fill(record + contentOffset(key)) && sealRecord(key, type, record, size);
   if (!sealed) zrtSecureZero(record, recordSize(key, size));
@@ -84,7 +84,7 @@ class Flight {
 
   Session& session_;
   Transcript& transcript_;
-  const Operation operation_;
+  const Call call_;
   TrafficKey key_;
   SecretQueue messages_;
   Queue records_;

@@ -49,7 +49,7 @@ struct ExternalIdentity final : ztlsidentity {
 // then succeeds is dropped.
 bool askSigner(cstr failure, auto ask) {
   FreshError fresh;
-  if (!ask()) return kSign.failWithCause(ZERR_INTERNAL, failure);
+  if (!ask()) return kSign.wrap(failure);
   zrtClearError();
   return true;
 }
@@ -79,9 +79,7 @@ bool sign(const ztlsidentity& identity, const ztlsidentity::Request& request,
 
 }  // namespace
 
-Failed failIdentityAllocation() {
-  return kCreate.failWithCause(ZERR_MEMORY, "TLS identity allocation failed");
-}
+Failed failIdentityAllocation() { return kCreate.wrap("TLS identity allocation failed"); }
 
 }  // namespace zrt::tls
 
@@ -103,12 +101,12 @@ bool ztlsidentity::setChain(const zbytesview* certificates, size_t count, ztlsid
     zbytesview copy{bytes_.end(), original.Size};
     if (!bytes_.append(asSpan(original)) ||
         !zrtX509Parse(copy.Data, copy.Size, chain_.empty() ? &leaf : &other)) {
-      return kCreate.failWithCause(ZERR_PROTOCOL, "TLS identity certificate parsing failed");
+      return kCreate.wrap("TLS identity certificate parsing failed", ZERR_PROTOCOL);
     }
     chain_.pushReserved(copy);
   }
   if (!zrtX509PublicKey(&leaf, &publicKey_)) {
-    return kCreate.failWithCause(ZERR_PROTOCOL, "TLS identity leaf public key parsing failed");
+    return kCreate.wrap("TLS identity leaf public key parsing failed", ZERR_PROTOCOL);
   }
   type_ = type;
   return identityTypeOf(publicKey_) == type ||

@@ -48,7 +48,7 @@ ztlsidentity* newEcdsaIdentity(const EcdsaKind& kind, const zbytesview* certific
   uint8 derived[ZRT_P384_PUBLIC_SIZE];
   if (!x509::parseEcPrivateKey(der, kind.curve, identityCall("parse-tls-ec-key"), key) ||
       !kind.curve.derivePoint(key.scalar.Data, derived)) {
-    return create.failWithCause(ZERR_PROTOCOL, kind.badKey);
+    return create.wrap(kind.badKey, ZERR_PROTOCOL);
   }
   zbytesview point{derived, kind.curve.pointSize};
   if (key.point.Size != 0 && !sameBytes(key.point, point)) {
@@ -90,7 +90,7 @@ ztlsidentity* zrtTlsIdentityEd25519(const zbytesview* certificates, size_t count
   crypto::Secret<zed25519key> key;
   if (!x509::parseEd25519Seed(der, identityCall("parse-tls-ed25519-key"), seed) ||
       !zrtEd25519KeyInit(&key, seed.Data)) {
-    return kCreate.failWithCause(ZERR_PROTOCOL, "Ed25519 private key parsing or expansion failed");
+    return kCreate.wrap("Ed25519 private key parsing or expansion failed", ZERR_PROTOCOL);
   }
   auto identity = newIdentity<Ed25519Identity>(certificates, count, ZTLS_IDENTITY_ED25519);
   if (!identity) return nullptr;

@@ -50,7 +50,7 @@ class RsaIdentity final : public ztlsidentity {
     const zx509algorithm& algorithm = publicKey().Algorithm;
     return type() != ZTLS_IDENTITY_RSA_PSS || !algorithm.HasParameters ||
            zrtX509SignatureParse(&algorithm, &certificateLimits_.emplace()) == X509_VALUE ||
-           kCreate.failWithCause(ZERR_PROTOCOL, "RSA-PSS certificate restrictions are malformed");
+           kCreate.wrap("RSA-PSS certificate restrictions are malformed", ZERR_PROTOCOL);
   }
 
   bool checkAgainstLeaf() const {
@@ -73,7 +73,7 @@ class RsaIdentity final : public ztlsidentity {
     uint8 number[ZRT_RSA_MAX_MODULUS_SIZE] = {};
     number[size - 1] = 2;
     return zrtRsaPrivate(&key_.numbers, number, size, number) ||
-           kCreate.failWithCause(ZERR_VALUE, "RSA identity private parameters are inconsistent");
+           kCreate.wrap("RSA identity private parameters are inconsistent", ZERR_VALUE);
   }
 
   bool checkSomeScheme() const {
@@ -106,7 +106,7 @@ ztlsidentity* zrtTlsIdentityRsa(const zbytesview* certificates, size_t count, zb
   zx509pubkey leafKey;
   if (!zrtX509Parse(certificates->Data, certificates->Size, &leaf) ||
       !zrtX509PublicKey(&leaf, &leafKey)) {
-    return kCreate.failWithCause(ZERR_PROTOCOL, "RSA identity leaf certificate parsing failed");
+    return kCreate.wrap("RSA identity leaf certificate parsing failed", ZERR_PROTOCOL);
   }
   ztlsidentitytype type = identityTypeOf(leafKey);
   if (type != ZTLS_IDENTITY_RSA && type != ZTLS_IDENTITY_RSA_PSS) {

@@ -47,8 +47,7 @@ bool zrtTlsKeyShareGenerate(uint16 group, void* privateKey, size_t privateCapaci
     return kCall.refuse("TLS private and public key outputs overlap");
   }
   return curveOf(*info).generate(privateKey, publicKey) ||
-         Operation{kCall.operation}.wrapAs(ZERR_PROTOCOL, ZTLS_ERROR_KEY_EXCHANGE,
-                                           "TLS key-share generation failed");
+         kCall.wrapAs(ZERR_PROTOCOL, ZTLS_ERROR_KEY_EXCHANGE, "TLS key-share generation failed");
 }
 
 bool zrtTlsKeyShareDerive(uint16 group, zbytesview privateKey, zbytesview peerKey, void* shared,
@@ -60,12 +59,11 @@ bool zrtTlsKeyShareDerive(uint16 group, zbytesview privateKey, zbytesview peerKe
     return kCall.refuse("TLS private key or shared-secret output is invalid");
   }
   if (!isValid(peerKey) || peerKey.Size != info->PublicSize) {
-    return kCall.fail(ZERR_PROTOCOL, "peer TLS key share has the wrong size");
+    return kCall.failPeer("peer TLS key share has the wrong size");
   }
   if (capacity < info->SharedSize) {
     return kCall.fail(ZERR_RANGE, "TLS shared-secret output capacity is too small");
   }
   return curveOf(*info).agree(privateKey.Data, peerKey.Data, shared) ||
-         Operation{kCall.operation}.wrapAs(ZERR_PROTOCOL, ZTLS_ERROR_KEY_EXCHANGE,
-                                           "TLS key-share derivation failed");
+         kCall.wrapAs(ZERR_PROTOCOL, ZTLS_ERROR_KEY_EXCHANGE, "TLS key-share derivation failed");
 }

@@ -15,8 +15,8 @@ size_t sizeOf(zcryptohash hash) {
   return hash == ZCRYPTO_HASH_SHA256 || hash == ZCRYPTO_HASH_SHA384 ? zrtCryptoHashSize(hash) : 0;
 }
 
-bool checkHash(Operation operation, zcryptohash hash) {
-  return sizeOf(hash) || operation.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_KEY_DERIVATION, kNoBackend);
+bool checkHash(const Call& call, zcryptohash hash) {
+  return sizeOf(hash) || call.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_KEY_DERIVATION, kNoBackend);
 }
 
 bool areDigests(zcryptohash hash, std::initializer_list<Region> regions) {
@@ -30,9 +30,9 @@ bool areValidAndApart(Region output, std::initializer_list<Region> inputs) {
          std::all_of(inputs.begin(), inputs.end(), [](Region input) { return input.valid(); });
 }
 
-bool checkReady(Operation operation, const ztlstranscript* transcript) {
-  if (transcript && transcript->Ready) return checkHash(operation, transcript->Hash);
-  return operation.fail(ZERR_STATE, ZTLS_ERROR_TRANSCRIPT, "TLS transcript is not initialized");
+bool checkReady(const Call& call, const ztlstranscript* transcript) {
+  if (transcript && transcript->Ready) return checkHash(call, transcript->Hash);
+  return call.fail(ZERR_STATE, ZTLS_ERROR_TRANSCRIPT, "TLS transcript is not initialized");
 }
 
 bool give(const Digest& digest, void* output) {
@@ -76,17 +76,17 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsTranscriptInit(ztlstranscript* transcript, zcryptohash hash) {
-  constexpr Operation kInit{"transcript-init"};
-  if (!transcript) return kInit.failArgument("TLS transcript destination is null");
+  constexpr Call kInit{kErrors, "transcript-init"};
+  if (!transcript) return kInit.refuse("TLS transcript destination is null");
   if (!checkHash(kInit, hash)) return false;
   *transcript = Transcript(hash);
   return true;
 }
 
 bool zrtTlsTranscriptUpdate(ztlstranscript* transcript, zbytesview message) {
-  constexpr Operation kUpdate{"transcript-update"};
+  constexpr Call kUpdate{kErrors, "transcript-update"};
   if (!checkReady(kUpdate, transcript)) return false;
-  if (!isValid(message)) return kUpdate.failArgument("TLS transcript message is invalid");
+  if (!isValid(message)) return kUpdate.refuse("TLS transcript message is invalid");
   Transcript longer(*transcript);
   FreshError damage;
   longer.add(asSpan(message));
@@ -99,11 +99,11 @@ bool zrtTlsTranscriptUpdate(ztlstranscript* transcript, zbytesview message) {
 }
 
 bool zrtTlsTranscriptDigest(const ztlstranscript* transcript, void* output, size_t size) {
-  constexpr Operation kDigest{"transcript-digest"};
+  constexpr Call kDigest{kErrors, "transcript-digest"};
   if (!checkReady(kDigest, transcript)) return false;
   if (!areDigests(transcript->Hash, {{output, size}}) ||
       Region::of(transcript).overlaps({output, size})) {
-    return kDigest.failArgument("TLS transcript digest buffer is invalid");
+    return kDigest.refuse("TLS transcript digest buffer is invalid");
   }
   FreshError damage;
   Digest digest = Transcript(*transcript).digest();
@@ -112,7 +112,7 @@ bool zrtTlsTranscriptDigest(const ztlstranscript* transcript, void* output, size
 }
 
 bool zrtTlsTranscriptRetry(ztlstranscript* transcript) {
-  if (!checkReady({"transcript-retry"}, transcript)) return false;
+  if (!checkReady({kErrors, "transcript-retry"}, transcript)) return false;
   Transcript folded(*transcript);
   FreshError damage;
   folded.foldForRetry();
@@ -128,23 +128,23 @@ bool zrtTlsTranscriptEmptyHash(zcryptohash hash, void* output, size_t size) {
 
 bool zrtTls13Extract(zcryptohash hash, zbytesview salt, zbytesview material, void* output,
                      size_t size) {
-  constexpr Operation kExtract{"tls13-extract"};
+  constexpr Call kExtract{kErrors, "tls13-extract"};
   if (!checkHash(kExtract, hash)) return false;
   if (!areDigests(hash, {{output, size}}) || !areValidAndApart({output, size}, {salt, material})) {
-    return kExtract.failArgument("TLS 1.3 extract arguments are invalid");
+    return kExtract.refuse("TLS 1.3 extract arguments are invalid");
   }
   return give(hmac(hash, asSpan(salt), asSpan(material)), output);
 }
 
 bool zrtTls13ExpandLabel(zcryptohash hash, zbytesview secret, zbytesview label, zbytesview context,
                          void* output, size_t size) {
-  constexpr Operation kExpand{"tls13-expand-label"};
+  constexpr Call kExpand{kErrors, "tls13-expand-label"};
   constexpr size_t kMaxLabelSize = UINT8_MAX - std::string_view("tls13 ").size();
   if (!checkHash(kExpand, hash)) return false;
   if (!areDigests(hash, {secret}) || label.Size == 0 || label.Size > kMaxLabelSize ||
       context.Size > UINT8_MAX || size > UINT8_MAX * sizeOf(hash) ||
       !areValidAndApart({output, size}, {secret, label, context})) {
-    return kExpand.failArgument("TLS 1.3 HkdfLabel arguments are invalid");
+    return kExpand.refuse("TLS 1.3 HkdfLabel arguments are invalid");
   }
   expandLabel(hash, asSpan(secret), asText(label), asSpan(context),
               {static_cast<bytes>(output), size});
@@ -153,21 +153,21 @@ bool zrtTls13ExpandLabel(zcryptohash hash, zbytesview secret, zbytesview label, 
 
 bool zrtTls13DeriveSecret(zcryptohash hash, zbytesview secret, zbytesview label,
                           zbytesview transcriptHash, void* output, size_t size) {
-  constexpr Operation kDerive{"tls13-derive-secret"};
+  constexpr Call kDerive{kErrors, "tls13-derive-secret"};
   if (!checkHash(kDerive, hash)) return false;
   if (transcriptHash.Size != sizeOf(hash) || size != sizeOf(hash)) {
-    return kDerive.failArgument("TLS 1.3 secret size is invalid");
+    return kDerive.refuse("TLS 1.3 secret size is invalid");
   }
   return zrtTls13ExpandLabel(hash, secret, label, transcriptHash, output, size);
 }
 
 bool zrtTls13FinishedCompute(zcryptohash hash, zbytesview key, zbytesview transcriptHash,
                              void* output, size_t size) {
-  constexpr Operation kFinished{"tls13-finished"};
+  constexpr Call kFinished{kErrors, "tls13-finished"};
   if (!checkHash(kFinished, hash)) return false;
   if (!areDigests(hash, {key, transcriptHash, {output, size}}) ||
       !areValidAndApart({output, size}, {key, transcriptHash})) {
-    return kFinished.failArgument("TLS 1.3 Finished arguments are invalid");
+    return kFinished.refuse("TLS 1.3 Finished arguments are invalid");
   }
   return give(hmac(hash, asSpan(key), asSpan(transcriptHash)), output);
 }
@@ -175,14 +175,14 @@ bool zrtTls13FinishedCompute(zcryptohash hash, zbytesview key, zbytesview transc
 bool zrtTls13HandshakeSecrets(zcryptohash hash, zbytesview psk, zbytesview shared,
                               zbytesview transcriptHash, void* secret, void* client, void* server,
                               size_t size) {
-  constexpr Operation kSchedule{"tls13-handshake-schedule"};
+  constexpr Call kSchedule{kErrors, "tls13-handshake-schedule"};
   if (!checkHash(kSchedule, hash)) return false;
   if (!isValid(psk) || !isValid(shared) || shared.Size == 0 ||
       !areDigests(hash, {transcriptHash, {secret, size}, {client, size}, {server, size}})) {
-    return kSchedule.failArgument("TLS 1.3 handshake schedule input is invalid");
+    return kSchedule.refuse("TLS 1.3 handshake schedule input is invalid");
   }
   if (psk.Size && psk.Size != size)
-    return kSchedule.failArgument("TLS 1.3 PSK size does not match its hash");
+    return kSchedule.refuse("TLS 1.3 PSK size does not match its hash");
   return give(handshakeStage(hash, asSpan(psk), asSpan(shared), asSpan(transcriptHash)), secret,
               client, server);
 }
@@ -193,7 +193,7 @@ bool zrtTls13ApplicationSecrets(zcryptohash hash, zbytesview handshakeSecret,
   if (!areDigests(
           hash,
           {handshakeSecret, transcriptHash, {master, size}, {client, size}, {server, size}})) {
-    return Operation{"tls13-application-schedule"}.failArgument(
+    return Call{kErrors, "tls13-application-schedule"}.refuse(
         "TLS 1.3 application schedule input is invalid");
   }
   return give(applicationStage(hash, asSpan(handshakeSecret), asSpan(transcriptHash)), master,
@@ -202,12 +202,12 @@ bool zrtTls13ApplicationSecrets(zcryptohash hash, zbytesview handshakeSecret,
 
 bool zrtTls13ResumptionBinder(zcryptohash hash, zbytesview psk, const ztlstranscript* prefix,
                               zbytesview hello, void* output, size_t size) {
-  constexpr Operation kBind{"tls13-resumption-binder"};
+  constexpr Call kBind{kErrors, "tls13-resumption-binder"};
   if (!areDigests(hash, {psk, {output, size}}) || !isValid(hello)) {
-    return kBind.failArgument("TLS 1.3 resumption binder input is invalid");
+    return kBind.refuse("TLS 1.3 resumption binder input is invalid");
   }
   if (prefix && (!prefix->Ready || prefix->Hash != hash)) {
-    return kBind.failArgument("TLS 1.3 binder transcript prefix is invalid");
+    return kBind.refuse("TLS 1.3 binder transcript prefix is invalid");
   }
   FreshError damage;
   Digest binder =
@@ -223,8 +223,8 @@ bool zrtTls13ResumptionBinderFirst(zcryptohash hash, zbytesview psk, zbytesview 
 bool zrtTls13TrafficKeyInit(ztlscipher cipher, zbytesview secret, ztlsrecordkey* key) {
   const ztlscipherinfo* suite = suiteFor(cipher, secret);
   if (!suite || !key) {
-    return Operation{"derive-tls13-record-key"}.fail(ZERR_ARGUMENT, ZTLS_ERROR_KEY_DERIVATION,
-                                                     "TLS 1.3 traffic secret or cipher is invalid");
+    return Call{kErrors, "derive-tls13-record-key"}.fail(
+        ZERR_ARGUMENT, ZTLS_ERROR_KEY_DERIVATION, "TLS 1.3 traffic secret or cipher is invalid");
   }
   *key = TrafficKey(*suite, asSpan(secret));
   return true;
@@ -234,7 +234,7 @@ bool zrtTls13NextTrafficKey(ztlscipher cipher, zbytesview secret, void* nextSecr
                             ztlsrecordkey* key, cstr operation) {
   const ztlscipherinfo* suite = suiteFor(cipher, secret);
   if (!suite || !nextSecret || size != secret.Size || !key || !operation) {
-    return Operation{operation}.failArgument("TLS KeyUpdate traffic state is inconsistent");
+    return Call{kErrors, operation}.refuse("TLS KeyUpdate traffic state is inconsistent");
   }
   TrafficKey next = TrafficKey(*suite, asSpan(secret)).next();
   *key = next;
@@ -243,8 +243,8 @@ bool zrtTls13NextTrafficKey(ztlscipher cipher, zbytesview secret, void* nextSecr
 
 bool zrtTls13KeyUpdateSend(ztlscipher cipher, zbytesview writeSecret, ztlskeyupdate request,
                            ztls13keyupdatestep* output, cstr operation) {
-  const Operation send{operation};
-  if (!output || !operation) return send.failArgument("TLS KeyUpdate send arguments are invalid");
+  const Call send{kErrors, operation};
+  if (!output || !operation) return send.refuse("TLS KeyUpdate send arguments are invalid");
   return makeStep(output, [&](ztls13keyupdatestep& step) {
     return stepWriteKey(cipher, writeSecret, request, step, operation) &&
            (uint32(request) <= ZTLS_KEY_UPDATE_REQUESTED ||
@@ -256,7 +256,7 @@ bool zrtTls13KeyUpdateReceive(ztlscipher cipher, zbytesview readSecret, zbytesvi
                               ztlskeyupdate request, ztls13keyupdatestep* output, cstr operation) {
   if (!output || !operation || uint32(request) > ZTLS_KEY_UPDATE_REQUESTED) {
     if (output) crypto::wipe(*output);
-    return Operation{operation}.failArgument("TLS KeyUpdate receive arguments are invalid");
+    return Call{kErrors, operation}.refuse("TLS KeyUpdate receive arguments are invalid");
   }
   return makeStep(output, [&](ztls13keyupdatestep& step) {
     return zrtTls13NextTrafficKey(cipher, readSecret, step.ReadSecret, readSecret.Size,
@@ -268,11 +268,11 @@ bool zrtTls13KeyUpdateReceive(ztlscipher cipher, zbytesview readSecret, zbytesvi
 
 bool zrtTls12Prf(zcryptohash hash, zbytesview secret, zbytesview label, zbytesview seed,
                  void* output, size_t size) {
-  constexpr Operation kPrf{"tls12-prf"};
+  constexpr Call kPrf{kErrors, "tls12-prf"};
   if (!checkHash(kPrf, hash)) return false;
   if (label.Size == 0 || size > UINT16_MAX ||
       !areValidAndApart({output, size}, {secret, label, seed})) {
-    return kPrf.failArgument("TLS 1.2 PRF arguments are invalid");
+    return kPrf.refuse("TLS 1.2 PRF arguments are invalid");
   }
   prf(hash, asSpan(secret), asText(label), asSpan(seed), {static_cast<bytes>(output), size});
   return true;
@@ -281,14 +281,14 @@ bool zrtTls12Prf(zcryptohash hash, zbytesview secret, zbytesview label, zbytesvi
 bool zrtTls12KeyBlock(ztlscipher cipher, zbytesview premaster, zbytesview sessionHash,
                       zbytesview clientRandom, zbytesview serverRandom,
                       ztls12keymaterial* material) {
-  constexpr Operation kDerive{"tls12-key-material"};
+  constexpr Call kDerive{kErrors, "tls12-key-material"};
   auto has = [](zbytesview view, size_t size) { return view.Data && view.Size == size; };
   const ztlscipherinfo* suite = findCipher(cipher);
   if (!suite || suite->Version != ZTLS_VERSION_12 || !material || !premaster.Data ||
       !premaster.Size ||
       !(has(sessionHash, ZRT_SHA256_SIZE) || has(sessionHash, ZRT_SHA384_SIZE)) ||
       !has(clientRandom, ZTLS_RANDOM_SIZE) || !has(serverRandom, ZTLS_RANDOM_SIZE)) {
-    return kDerive.failArgument("TLS 1.2 key material arguments are invalid");
+    return kDerive.refuse("TLS 1.2 key material arguments are invalid");
   }
   if (sessionHash.Size != suite->HashSize)
     return kDerive.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_KEY_DERIVATION, kNoBackend);
@@ -299,11 +299,11 @@ bool zrtTls12KeyBlock(ztlscipher cipher, zbytesview premaster, zbytesview sessio
 
 bool zrtTls12FinishedCompute(zcryptohash hash, zbytesview master, bool server,
                              zbytesview transcriptHash, void* output, size_t size) {
-  constexpr Operation kFinished{"tls12-finished"};
+  constexpr Call kFinished{kErrors, "tls12-finished"};
   if (!checkHash(kFinished, hash)) return false;
   if (!master.Data || master.Size != sizeof(ztls12keymaterial::MasterSecret) ||
       !areDigests(hash, {transcriptHash}) || !output || size != kFinished12Size) {
-    return kFinished.failArgument("TLS 1.2 Finished arguments are invalid");
+    return kFinished.refuse("TLS 1.2 Finished arguments are invalid");
   }
   return give(
       finished12(hash, asSpan(master), server ? ZTLS_SERVER : ZTLS_CLIENT, asSpan(transcriptHash)),

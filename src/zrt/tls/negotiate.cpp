@@ -9,32 +9,32 @@ namespace {
 // One call of a Select function.
 template <class Id>
 struct Selection {
-  Operation operation;
+  Call call;
   const ztlsids* offered;
   const Id* preferred;
   size_t count;
   Repeats repeats = Repeats::kRefused;
 
-  Failed refuse(zerrkind kind, cstr message) const {
-    return operation.fail(kind, ZTLS_ERROR_NEGOTIATION, message);
+  Failed fail(zerrkind kind, cstr message) const {
+    return call.fail(kind, ZTLS_ERROR_NEGOTIATION, message);
   }
-  ztlsitemresult refuseCall(cstr message) const {
-    return refuse(ZERR_ARGUMENT, message).as(ZTLS_ITEM_ERROR);
+  ztlsitemresult refuse(cstr message) const {
+    return fail(ZERR_ARGUMENT, message).as(ZTLS_ITEM_ERROR);
   }
 
   std::span<const Id> preferences() const { return {preferred, count}; }
 
   bool checkLists(bool (*supported)(Id) = nullptr, cstr unsupported = nullptr) const {
-    if (!isArray(preferred, count)) return refuse(ZERR_ARGUMENT, "TLS preference list is invalid");
+    if (!isArray(preferred, count)) return fail(ZERR_ARGUMENT, "TLS preference list is invalid");
     for (const Id& id : preferences()) {
       if (isRepeat(preferred, id)) {
-        return refuse(ZERR_VALUE, "TLS preference list contains a duplicate");
+        return fail(ZERR_VALUE, "TLS preference list contains a duplicate");
       }
     }
     if (supported && !std::ranges::all_of(preferences(), supported)) {
-      return refuse(ZERR_VALUE, unsupported);
+      return fail(ZERR_VALUE, unsupported);
     }
-    return checkIds({operation, ZTLS_ERROR_EXTENSION}, *offered, repeats);
+    return checkIds({call, ZTLS_ERROR_EXTENSION}, *offered, repeats);
   }
 
   std::optional<Id> first(auto suits) const {
@@ -66,16 +66,15 @@ using namespace zrt::tls;
 
 ztlsitemresult zrtTlsIdsSelect(const ztlsids* offered, const uint16* preferred, size_t count,
                                uint16* selected) {
-  Selection<uint16> ids{{"select-tls-id"}, offered, preferred, count};
-  if (!offered || !selected) return ids.refuseCall("TLS offered identifiers or output is invalid");
+  Selection<uint16> ids{{kErrors, "select-tls-id"}, offered, preferred, count};
+  if (!offered || !selected) return ids.refuse("TLS offered identifiers or output is invalid");
   return ids.checkLists() ? publishFound(ids.first(), selected) : ZTLS_ITEM_ERROR;
 }
 
 ztlsitemresult zrtTlsVersionSelect(const ztlsids* offered, const ztlsversion* preferred,
                                    size_t count, ztlsversion* selected) {
-  Selection<ztlsversion> versions{{"select-tls-version"}, offered, preferred, count};
-  if (!offered || !selected)
-    return versions.refuseCall("TLS offered versions or output is invalid");
+  Selection<ztlsversion> versions{{kErrors, "select-tls-version"}, offered, preferred, count};
+  if (!offered || !selected) return versions.refuse("TLS offered versions or output is invalid");
   auto known = [](ztlsversion version) { return isVersion(version); };
   if (!versions.checkLists(known, "TLS version preference is unsupported")) return ZTLS_ITEM_ERROR;
   return publishFound(versions.first(), selected);
@@ -83,10 +82,10 @@ ztlsitemresult zrtTlsVersionSelect(const ztlsids* offered, const ztlsversion* pr
 
 ztlsitemresult zrtTlsClientVersionSelect(const ztlsclienthello* hello, const ztlsversion* preferred,
                                          size_t count, ztlsversion* selected) {
-  Selection<ztlsversion> call{{"select-client-version"}};
-  if (!hello || !selected) return call.refuseCall("TLS ClientHello or version output is invalid");
+  Selection<ztlsversion> call{{kErrors, "select-client-version"}};
+  if (!hello || !selected) return call.refuse("TLS ClientHello or version output is invalid");
   if (hello->LegacyVersion != ZTLS_VERSION_12) {
-    return call.refuse(ZERR_VALUE, "TLS ClientHello legacy version is invalid").as(ZTLS_ITEM_ERROR);
+    return call.fail(ZERR_VALUE, "TLS ClientHello legacy version is invalid").as(ZTLS_ITEM_ERROR);
   }
   if (!zrtTlsExtensionsValidate(hello->Extensions)) return ZTLS_ITEM_ERROR;
   uint8 legacy[2];
@@ -100,9 +99,10 @@ ztlsitemresult zrtTlsClientVersionSelect(const ztlsclienthello* hello, const ztl
 ztlsitemresult zrtTlsCipherSelect(ztlsversion version, const ztlsids* offered,
                                   ztlsidentitytype identity, const ztlscipher* preferred,
                                   size_t count, ztlscipher* selected) {
-  Selection<ztlscipher> suites{{"select-tls-cipher"}, offered, preferred, count, Repeats::kIgnored};
+  Selection<ztlscipher> suites{
+      {kErrors, "select-tls-cipher"}, offered, preferred, count, Repeats::kIgnored};
   if (!offered || !selected || !isVersion(version) || !isIdentityType(identity)) {
-    return suites.refuseCall("TLS cipher selection input or output is invalid");
+    return suites.refuse("TLS cipher selection input or output is invalid");
   }
   auto known = [](ztlscipher cipher) { return findCipher(cipher) != nullptr; };
   if (!suites.checkLists(known, "TLS cipher preference is unsupported")) return ZTLS_ITEM_ERROR;
@@ -114,9 +114,9 @@ ztlsitemresult zrtTlsSignatureSelect(ztlsversion version, const ztlsids* offered
                                      ztlsidentitytype identity, const ztlssignature* preferred,
                                      size_t count, ztlssignature* selected) {
   Selection<ztlssignature> schemes{
-      {"select-tls-signature"}, offered, preferred, count, Repeats::kIgnored};
+      {kErrors, "select-tls-signature"}, offered, preferred, count, Repeats::kIgnored};
   if (!offered || !selected || !isVersion(version) || !isIdentityType(identity)) {
-    return schemes.refuseCall("TLS signature selection input or output is invalid");
+    return schemes.refuse("TLS signature selection input or output is invalid");
   }
   auto known = [](ztlssignature scheme) { return findSignature(scheme) != nullptr; };
   if (!schemes.checkLists(known, "TLS signature preference is unsupported")) return ZTLS_ITEM_ERROR;
@@ -129,9 +129,9 @@ ztlsitemresult zrtTlsSignatureSelect(ztlsversion version, const ztlsids* offered
 ztlsitemresult zrtTlsKeyShareSelect(const ztlsids* offered, zbytesview shareData,
                                     const uint16* preferred, size_t count,
                                     ztlskeysharepolicy policy, ztlskeyshareselection* selection) {
-  Selection<uint16> groups{{"select-key-share"}, offered, preferred, count};
+  Selection<uint16> groups{{kErrors, "select-key-share"}, offered, preferred, count};
   if (!offered || !selection || uint32(policy) > ZTLS_KEY_SHARE_PREFER_READY) {
-    return groups.refuseCall("TLS key-share selection input or output is invalid");
+    return groups.refuse("TLS key-share selection input or output is invalid");
   }
   ztlskeysharecursor list{};
   if (!groups.checkLists() || (shareData.Size && !zrtTlsClientKeyShares(shareData, &list))) {
@@ -139,7 +139,7 @@ ztlsitemresult zrtTlsKeyShareSelect(const ztlsids* offered, zbytesview shareData
   }
   KeyShares shares(list.Data);
   if (!followsOrder(shares, *offered)) {
-    groups.refuse(ZERR_PROTOCOL, "TLS key shares are not an ordered subset of supported groups");
+    groups.fail(ZERR_PROTOCOL, "TLS key shares are not an ordered subset of supported groups");
     return ZTLS_ITEM_ERROR;
   }
 
@@ -154,9 +154,9 @@ ztlsitemresult zrtTlsKeyShareSelect(const ztlsids* offered, zbytesview shareData
 }
 
 ztlsitemresult zrtTlsProtocolSelect(zbytesview offered, zbytesview preferred, zbytesview* output) {
-  constexpr Operation kSelect{"select-protocol"};
+  constexpr Call kSelect{kErrors, "select-protocol"};
   if (!output) {
-    return kSelect.failArgument("TLS ALPN selection output is invalid").as(ZTLS_ITEM_ERROR);
+    return kSelect.refuse("TLS ALPN selection output is invalid").as(ZTLS_ITEM_ERROR);
   }
   ztlsprotocolcursor theirs, ours;
   if (!zrtTlsProtocols(offered, &theirs) || !zrtTlsProtocols(preferred, &ours)) {

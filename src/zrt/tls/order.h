@@ -26,7 +26,7 @@ struct Refusal {
   cstr message;
   ztlserror code = ZTLS_ERROR_HANDSHAKE;
 
-  Failed raise() const { return Operation{operation}.failProtocol(code, message); }
+  Failed raise() const { return Call{kErrors, operation}.failPeer(code, message); }
 };
 
 // It is no handshake message, but in TLS 1.2 it has its place among them.

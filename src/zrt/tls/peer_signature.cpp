@@ -23,11 +23,11 @@ bool suitsKey(ztlsversion version, ztlssignature scheme, const zx509pubkey& key)
 bool verify(const Call& call, ztlsversion version, ztlssignature scheme, zbytesview content,
             zbytesview signature, const zx509pubkey& key, cstr invalid) {
   if (!suitsKey(version, scheme, key)) {
-    return call.fail(ZERR_PROTOCOL, "TLS signature scheme and certificate key are incompatible");
+    return call.failPeer("TLS signature scheme and certificate key are incompatible");
   }
   zx509signature parameters = x509SchemeOf(scheme);
   return zrtX509SignatureVerify(&parameters, content, signature, &key) ||
-         call.failWithCause(ZERR_PROTOCOL, invalid);
+         call.wrap(invalid, ZERR_PROTOCOL);
 }
 
 bool hasSize(zbytesview view, size_t least, size_t most) {

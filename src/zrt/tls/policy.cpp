@@ -40,20 +40,22 @@ constexpr ztlssignature kDefaultSignatures[kSignatureCount] = {
     ZTLS_SIGNATURE_RSA_PKCS1_SHA512,
 };
 
-constexpr Operation kValidate{"validate-tls-policy"};
+constexpr Call kValidate{kErrors, "validate-tls-policy"};
 
-Failed refuse(cstr message) { return kValidate.fail(ZERR_VALUE, ZTLS_ERROR_NEGOTIATION, message); }
+Failed failValue(cstr message) {
+  return kValidate.fail(ZERR_VALUE, ZTLS_ERROR_NEGOTIATION, message);
+}
 Failed tooMany(cstr message) { return kValidate.fail(ZERR_RANGE, ZTLS_ERROR_NEGOTIATION, message); }
 
 bool checkVersions(const ztlspolicy& policy) {
   if (!policy.Versions || !policy.VersionCount) {
-    return refuse("TLS policy requires at least one version");
+    return failValue("TLS policy requires at least one version");
   }
   if (policy.VersionCount > kVersionCount) return tooMany("TLS policy contains too many versions");
   for (const ztlsversion& version : versionsOf(policy)) {
-    if (!isVersion(version)) return refuse("TLS policy contains an unsupported version");
+    if (!isVersion(version)) return failValue("TLS policy contains an unsupported version");
     if (isRepeat(policy.Versions, version)) {
-      return refuse("TLS policy contains a duplicate version");
+      return failValue("TLS policy contains a duplicate version");
     }
   }
   return true;
@@ -61,21 +63,22 @@ bool checkVersions(const ztlspolicy& policy) {
 
 bool checkCiphers(const ztlspolicy& policy) {
   if (!policy.Ciphers || !policy.CipherCount) {
-    return refuse("TLS policy requires at least one cipher");
+    return failValue("TLS policy requires at least one cipher");
   }
   if (policy.CipherCount > kCipherCount) return tooMany("TLS policy contains too many ciphers");
   for (const ztlscipher& cipher : ciphersOf(policy)) {
     const ztlscipherinfo* suite = findCipher(cipher);
-    if (!suite) return refuse("TLS policy contains an unsupported cipher");
+    if (!suite) return failValue("TLS policy contains an unsupported cipher");
     if (!contains(versionsOf(policy), suite->Version)) {
-      return refuse("TLS policy cipher has no enabled version");
+      return failValue("TLS policy cipher has no enabled version");
     }
-    if (isRepeat(policy.Ciphers, cipher)) return refuse("TLS policy contains a duplicate cipher");
+    if (isRepeat(policy.Ciphers, cipher))
+      return failValue("TLS policy contains a duplicate cipher");
   }
   for (ztlsversion version : versionsOf(policy)) {
     auto belongs = [&](ztlscipher cipher) { return findCipher(cipher)->Version == version; };
     if (std::ranges::none_of(ciphersOf(policy), belongs)) {
-      return refuse("TLS policy version has no enabled cipher");
+      return failValue("TLS policy version has no enabled cipher");
     }
   }
   return true;
@@ -83,32 +86,32 @@ bool checkCiphers(const ztlspolicy& policy) {
 
 bool checkGroups(const ztlspolicy& policy) {
   if (!policy.Groups && policy.GroupCount) {
-    return kValidate.failArgument("TLS policy group list is null");
+    return kValidate.refuse("TLS policy group list is null");
   }
   if (policy.GroupCount > kGroupCount) return tooMany("TLS policy contains too many groups");
   for (const uint16& group : groupsOf(policy)) {
-    if (!zrtTlsGroupAvailable(group)) return refuse("TLS policy contains an unsupported group");
-    if (isRepeat(policy.Groups, group)) return refuse("TLS policy contains a duplicate group");
+    if (!zrtTlsGroupAvailable(group)) return failValue("TLS policy contains an unsupported group");
+    if (isRepeat(policy.Groups, group)) return failValue("TLS policy contains a duplicate group");
   }
   return true;
 }
 
 bool checkSignatures(const ztlspolicy& policy) {
   if (!policy.Signatures && policy.SignatureCount) {
-    return kValidate.failArgument("TLS policy signature list is null");
+    return kValidate.refuse("TLS policy signature list is null");
   }
   if (policy.SignatureCount > kSignatureCount) {
     return tooMany("TLS policy contains too many signatures");
   }
   for (const ztlssignature& signature : signaturesOf(policy)) {
     const ztlssignatureinfo* scheme = findSignature(signature);
-    if (!scheme) return refuse("TLS policy contains an unsupported signature");
+    if (!scheme) return failValue("TLS policy contains an unsupported signature");
     auto served = [&](ztlsversion version) { return servesVersion(*scheme, version); };
     if (std::ranges::none_of(versionsOf(policy), served)) {
-      return refuse("TLS policy signature has no enabled version");
+      return failValue("TLS policy signature has no enabled version");
     }
     if (isRepeat(policy.Signatures, signature)) {
-      return refuse("TLS policy contains a duplicate signature");
+      return failValue("TLS policy contains a duplicate signature");
     }
   }
   return true;
@@ -120,7 +123,7 @@ bool checkSignatures(const ztlspolicy& policy) {
 using namespace zrt::tls;
 
 void zrtTlsPolicyInit(ztlspolicy* policy) {
-  if (!policy) return void(kValidate.failArgument("TLS policy is null"));
+  if (!policy) return void(kValidate.refuse("TLS policy is null"));
   *policy = {.Versions = kDefaultVersions,
              .VersionCount = kVersionCount,
              .Ciphers = kDefaultCiphers,
@@ -133,9 +136,9 @@ void zrtTlsPolicyInit(ztlspolicy* policy) {
 }
 
 bool zrtTlsPolicyValid(const ztlspolicy* policy) {
-  if (!policy) return kValidate.failArgument("TLS policy is null");
+  if (!policy) return kValidate.refuse("TLS policy is null");
   if (uint32(policy->KeySharePolicy) > ZTLS_KEY_SHARE_PREFER_READY) {
-    return refuse("TLS policy key-share mode is invalid");
+    return failValue("TLS policy key-share mode is invalid");
   }
   return checkVersions(*policy) && checkCiphers(*policy) && checkGroups(*policy) &&
          checkSignatures(*policy);

@@ -16,16 +16,17 @@ bool isRecordType(uint32 type) {
 // A first ClientHello may come in a record that claims TLS 1.0 or 1.1.
 bool isLegacyVersion(uint16 version) { return version >= 0x0301 && version <= ZTLS_VERSION_12; }
 
-bool checkHeader(Operation parse, uint8 type, uint16 version, size_t length) {
+bool checkHeader(const Call& parse, uint8 type, uint16 version, size_t length) {
   if (!isRecordType(type)) {
-    return parse.failProtocol(ZTLS_ERROR_RECORD_TYPE, "TLS record has an unknown content type", 0);
+    return parse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_TYPE,
+                        "TLS record has an unknown content type", 0);
   }
   if (!isLegacyVersion(version)) {
-    return parse.failProtocol(ZTLS_ERROR_RECORD_VERSION, "TLS record has an invalid legacy version",
-                              1);
+    return parse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_VERSION,
+                        "TLS record has an invalid legacy version", 1);
   }
   return length <= ZTLS12_RECORD_CIPHERTEXT_MAX ||
-         parse.failProtocol(ZTLS_ERROR_RECORD_SIZE, kTooLarge, 3);
+         parse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_SIZE, kTooLarge, 3);
 }
 
 }  // namespace
@@ -45,15 +46,15 @@ using namespace zrt::tls;
 
 size_t zrtTlsRecordSize(size_t payloadSize) {
   if (payloadSize <= ZTLS12_RECORD_CIPHERTEXT_MAX) return kRecordHeaderSize + payloadSize;
-  return Operation{"size-record"}.fail(ZERR_RANGE, ZTLS_ERROR_RECORD_SIZE, kTooLarge).as(0);
+  return Call{kErrors, "size-record"}.fail(ZERR_RANGE, ZTLS_ERROR_RECORD_SIZE, kTooLarge).as(0);
 }
 
 ztlsresult zrtTlsRecordParse(zbytesview input, ztlsrecord* record, size_t* required) {
-  constexpr Operation kParse{"parse-record"};
+  constexpr Call kParse{kErrors, "parse-record"};
   size_t unwanted;
   if (!required) required = &unwanted;
   *required = 0;
-  if (!record || !isValid(input)) return kParse.failArgument(kInvalidCall).as(ZTLS_ERROR);
+  if (!record || !isValid(input)) return kParse.refuse(kInvalidCall).as(ZTLS_ERROR);
 
   ByteReader reader(input);
   uint8 type = reader.u8();
@@ -69,8 +70,8 @@ ztlsresult zrtTlsRecordParse(zbytesview input, ztlsrecord* record, size_t* requi
 
 bool zrtTlsRecordEncode(ztlsrecordtype type, uint16 legacyVersion, zbytesview payload, void* output,
                         size_t outputSize) {
-  constexpr Operation kEncode{"encode-record"};
-  if (!output || !isValid(payload)) return kEncode.failArgument(kInvalidCall);
+  constexpr Call kEncode{kErrors, "encode-record"};
+  if (!output || !isValid(payload)) return kEncode.refuse(kInvalidCall);
   if (!isRecordType(type)) {
     return kEncode.fail(ZERR_VALUE, ZTLS_ERROR_RECORD_TYPE, "TLS record content type is invalid");
   }

@@ -11,7 +11,7 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kSeal{"seal-record"}, kOpen{"open-record"};
+constexpr Call kSeal{kErrors, "seal-record"}, kOpen{kErrors, "open-record"};
 constexpr cstr kInvalidCall = "TLS protected record input or output is invalid";
 
 constexpr size_t kNonceSize = sizeof(ztlsrecordkey::Iv);
@@ -68,26 +68,25 @@ class Aead {
   size_t additionalSize_;
 };
 
-bool checkReady(Operation operation, const ztlsrecordkey& key) {
+bool checkReady(const Call& call, const ztlsrecordkey& key) {
   if (!key.Ready) {
-    return operation.fail(ZERR_STATE, ZTLS_ERROR_STATE, "TLS record key is not initialized");
+    return call.fail(ZERR_STATE, ZTLS_ERROR_STATE, "TLS record key is not initialized");
   }
   return key.Aead == ZTLS_AEAD_AES_GCM || key.Aead == ZTLS_AEAD_CHACHA20_POLY1305 ||
-         operation.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_CIPHER,
-                        "TLS record cipher backend is not enabled");
+         call.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_CIPHER, "TLS record cipher backend is not enabled");
 }
 
-bool checkNotWornOut(Operation operation, const ztlsrecordkey& key) {
+bool checkNotWornOut(const Call& call, const ztlsrecordkey& key) {
   return key.Sequence < recordLimit(key) ||
-         operation.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, "TLS record key usage limit is exhausted");
+         call.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, "TLS record key usage limit is exhausted");
 }
 
 // The type of a TLS 1.3 record is its last byte that isn't padding.
 bool unwrapInner(ByteSpan inner, Content* content) {
   while (!inner.empty() && inner.back() == 0) inner = inner.first(inner.size() - 1);
   if (inner.empty() || !isProtectedType(inner.back())) {
-    return kOpen.failProtocol(ZTLS_ERROR_RECORD_TYPE,
-                              "TLS 1.3 inner plaintext has no valid content type");
+    return kOpen.failPeer(ZTLS_ERROR_RECORD_TYPE,
+                          "TLS 1.3 inner plaintext has no valid content type");
   }
   *content = {ztlsrecordtype(inner.back()), inner.first(inner.size() - 1)};
   return true;
@@ -134,18 +133,17 @@ bool sealRecord(ztlsrecordkey& key, ztlsrecordtype type, bytes record, size_t co
 bool checkSealed(const ztlsrecordkey& key, const ztlsrecord& record) {
   if (!checkNotWornOut(kOpen, key)) return false;
   if (record.LegacyVersion != ZTLS_VERSION_12 || !isProtectedType(record.Type)) {
-    return kOpen.failProtocol(ZTLS_ERROR_RECORD_TYPE, "TLS protected record header is invalid");
+    return kOpen.failPeer(ZTLS_ERROR_RECORD_TYPE, "TLS protected record header is invalid");
   }
   bool is13 = key.Version == ZTLS_VERSION_13;
   if (is13 && record.Type != ZTLS_RECORD_APPLICATION_DATA) {
-    return kOpen.failProtocol(ZTLS_ERROR_RECORD_TYPE,
-                              "TLS 1.3 protected record has an invalid outer type");
+    return kOpen.failPeer(ZTLS_ERROR_RECORD_TYPE,
+                          "TLS 1.3 protected record has an invalid outer type");
   }
   size_t size = record.Payload.Size;
   return (size >= overhead(key) && size - overhead(key) <= kMaxContent) ||
-         kOpen.failProtocol(ZTLS_ERROR_RECORD_SIZE,
-                            is13 ? "TLS 1.3 protected record size is invalid"
-                                 : "TLS 1.2 protected record size is invalid");
+         kOpen.failPeer(ZTLS_ERROR_RECORD_SIZE, is13 ? "TLS 1.3 protected record size is invalid"
+                                                     : "TLS 1.2 protected record size is invalid");
 }
 
 bool openRecord(ztlsrecordkey& key, const ztlsrecord& record, bytes output, Content* content) {
@@ -168,9 +166,8 @@ using namespace zrt::tls;
 
 bool zrtTlsRecordKeyInit(ztlsrecordkey* key, ztlsversion version, ztlscipher cipher,
                          zbytesview secret, zbytesview iv) {
-  constexpr Operation kInit{"initialize-record-key"};
-  if (!key || !secret.Data || !iv.Data)
-    return kInit.failArgument("TLS record key input is invalid");
+  constexpr Call kInit{kErrors, "initialize-record-key"};
+  if (!key || !secret.Data || !iv.Data) return kInit.refuse("TLS record key input is invalid");
   const ztlscipherinfo* suite = findCipher(cipher);
   if (!suite || suite->Version != version) {
     return kInit.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_CIPHER,
@@ -203,7 +200,7 @@ size_t zrtTlsRecordSealedSize(const ztlsrecordkey* key, size_t plainSize, size_t
 bool zrtTlsRecordSeal(ztlsrecordkey* key, ztlsrecordtype type, zbytesview plain, size_t padding,
                       void* output, size_t capacity, size_t* written) {
   if (written) *written = 0;
-  if (!written || !output || !key || !isValid(plain)) return kSeal.failArgument(kInvalidCall);
+  if (!written || !output || !key || !isValid(plain)) return kSeal.refuse(kInvalidCall);
   if (!checkReady(kSeal, *key)) return false;
   if (!isProtectedType(type)) {
     return kSeal.fail(ZERR_VALUE, ZTLS_ERROR_RECORD_TYPE, "TLS protected record type is invalid");
@@ -228,9 +225,8 @@ bool zrtTlsRecordSeal(ztlsrecordkey* key, ztlsrecordtype type, zbytesview plain,
 bool zrtTlsRecordOpen(ztlsrecordkey* key, const ztlsrecord* record, void* output, size_t capacity,
                       ztlsrecordtype* type, size_t* size) {
   if (size) *size = 0;
-  if (!size || !record || !key || !output || !type) return kOpen.failArgument(kInvalidCall);
-  if (!isValid(record->Payload))
-    return kOpen.failArgument("TLS protected record payload is invalid");
+  if (!size || !record || !key || !output || !type) return kOpen.refuse(kInvalidCall);
+  if (!isValid(record->Payload)) return kOpen.refuse("TLS protected record payload is invalid");
   if (!checkReady(kOpen, *key) || !checkSealed(*key, *record)) return false;
   if (capacity < openedSize(*key, *record)) {
     return kOpen.fail(ZERR_RANGE, ZTLS_ERROR_RECORD_BUFFER,

@@ -9,7 +9,7 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kCreate{"create-tls-resume"};
+constexpr Call kCreate{kErrors, "create-tls-resume"};
 constexpr cstr kNullResume = "TLS resume is null";
 
 constexpr ztime kMillisecond = 1000, kSecond = 1000 * kMillisecond;
@@ -85,15 +85,15 @@ using namespace zrt::tls;
 
 void zrtTlsResumeConfigInit(ztlsresumeconfig* config) {
   if (!config)
-    return void(Operation{"init-tls-resume-config"}.failArgument("TLS resume config is null"));
+    return void(Call{kErrors, "init-tls-resume-config"}.refuse("TLS resume config is null"));
   *config = {.Version = ZTLS_VERSION_13, .IssuedAt = zrtNow()};
 }
 
 ztlsresume* zrtTlsResumeCreate(const ztlsresumeconfig* config) {
-  if (!config) return kCreate.failArgument("TLS resume config or output is null");
+  if (!config) return kCreate.refuse("TLS resume config or output is null");
   if (!isValid(config->Ticket) || !isValid(config->Secret) || !isValid(config->ServerName) ||
       !isValid(config->Protocol) || !isValid(config->PeerIdentity)) {
-    return kCreate.failArgument("TLS resume contains an invalid borrowed view");
+    return kCreate.refuse("TLS resume contains an invalid borrowed view");
   }
   if (!checkKey(*config) || !checkBinding(*config)) return nullptr;
   ztime expiresAt;
@@ -104,8 +104,8 @@ ztlsresume* zrtTlsResumeCreate(const ztlsresumeconfig* config) {
 }
 
 ztlsresume* zrtTlsResumeRetain(const ztlsresume* resume) {
-  constexpr Operation kRetain{"retain-tls-resume"};
-  if (!resume) return kRetain.failArgument(kNullResume);
+  constexpr Call kRetain{kErrors, "retain-tls-resume"};
+  if (!resume) return kRetain.refuse(kNullResume);
   if (!resume->references.tryRetain()) {
     return kRetain.fail(ZERR_STATE, ZTLS_ERROR_STATE, "TLS resume reference is invalid");
   }
@@ -120,19 +120,19 @@ void zrtTlsResumeRelease(ztlsresume* resume) {
 
 bool zrtTlsResumeInfo(const ztlsresume* resume, ztlsresumeinfo* info) {
   if (!resume || !info)
-    return Operation{"get-tls-resume-info"}.failArgument("TLS resume or info output is null");
+    return Call{kErrors, "get-tls-resume-info"}.refuse("TLS resume or info output is null");
   *info = resume->info;
   return true;
 }
 
 bool zrtTlsResumeValidAt(const ztlsresume* resume, ztime now) {
-  if (!resume) return Operation{"validate-tls-resume"}.failArgument(kNullResume);
+  if (!resume) return Call{kErrors, "validate-tls-resume"}.refuse(kNullResume);
   return resume->info.IssuedAt <= now && now < resume->info.ExpiresAt;
 }
 
 bool zrtTlsResumeTicketAge(const ztlsresume* resume, ztime now, uint32* age) {
   if (!resume || !age)
-    return Operation{"get-tls-resume-ticket-age"}.failArgument(
+    return Call{kErrors, "get-tls-resume-ticket-age"}.refuse(
         "TLS resume or ticket age output is null");
   if (!zrtTlsResumeValidAt(resume, now)) return false;
   *age = uint32((now - resume->info.IssuedAt) / kMillisecond) + resume->info.AgeAdd;

@@ -6,15 +6,15 @@
 namespace zrt::tls {
 
 struct RoleTexts {
-  Operation drive, keyUpdate;
+  Call drive, keyUpdate;
   cstr isNull, hasOtherRole, hasFailed;
   cstr closedInHandshake, recordInHandshake, recordAfterHandshake;
   cstr keyUpdateNotReady, keyUpdateInvalid;
 };
 
 inline constexpr RoleTexts kClientTexts = {
-    .drive = {"drive-tls-client"},
-    .keyUpdate = {"key-update-tls-client"},
+    .drive = {kErrors, "drive-tls-client"},
+    .keyUpdate = {kErrors, "key-update-tls-client"},
     .isNull = "TLS client session is null",
     .hasOtherRole = "TLS session is not a client",
     .hasFailed = "TLS client has failed",
@@ -26,8 +26,8 @@ inline constexpr RoleTexts kClientTexts = {
 };
 
 inline constexpr RoleTexts kServerTexts = {
-    .drive = {"drive-tls-server"},
-    .keyUpdate = {"key-update-tls-server"},
+    .drive = {kErrors, "drive-tls-server"},
+    .keyUpdate = {kErrors, "key-update-tls-server"},
     .isNull = "TLS server session is null",
     .hasOtherRole = "TLS session is not a server",
     .hasFailed = "TLS server has failed",

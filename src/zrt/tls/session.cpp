@@ -40,8 +40,8 @@ ztlsalert alertFor(const zerror* error) {
   }
 }
 
-ztlsresult failState(Operation operation, cstr message) {
-  return operation.fail(ZERR_STATE, ZTLS_ERROR_STATE, message).as(ZTLS_ERROR);
+ztlsresult failState(const Call& call, cstr message) {
+  return call.fail(ZERR_STATE, ZTLS_ERROR_STATE, message).as(ZTLS_ERROR);
 }
 
 // Reads several spans as one.
@@ -75,7 +75,8 @@ ContextPtr contextOrDefault(const ztlscontext* context) {
 }
 
 Failed failSessionAllocation() {
-  return Operation{"create-tls-session"}.wrap(ZTLS_ERROR_INTERNAL, "TLS session allocation failed");
+  return Call{kErrors, "create-tls-session"}.wrap(ZTLS_ERROR_INTERNAL,
+                                                  "TLS session allocation failed");
 }
 
 Session::Session(ztlsrole role, ContextPtr context, znetbufpool* pool, Sources& sources)
@@ -132,7 +133,7 @@ uint32 Session::wait() const {
 ztlsresult Session::checkWritable() const {
   if (closeSent_ || closeReceived_) return ZTLS_CLOSED;
   if (phase_ == Phase::kEstablished) return ZTLS_OK;
-  return failState({"write-tls-session"}, "TLS session is not ready for writing");
+  return failState({kErrors, "write-tls-session"}, "TLS session is not ready for writing");
 }
 
 ztlsresult Session::write(std::span<const znetspan> spans, size_t* written) {
@@ -216,7 +217,7 @@ void Session::sent() {
 }
 
 ztlsresult Session::close() {
-  constexpr Operation kClose{"close-tls-session"};
+  constexpr Call kClose{kErrors, "close-tls-session"};
   if (phase_ == Phase::kFailed) return failState(kClose, "TLS session has failed");
   if (phase_ == Phase::kHandshake) return failState(kClose, "TLS session is not ready to close");
   if (state() == ZTLS_STATE_CLOSED) return ZTLS_CLOSED;
@@ -226,7 +227,7 @@ ztlsresult Session::close() {
 ztlsresult Session::endInput() {
   if (phase_ == Phase::kFailed) return ZTLS_ERROR;
   if (closeReceived_) return state() == ZTLS_STATE_CLOSED ? ZTLS_CLOSED : ZTLS_OK;
-  Operation{"end-tls-session-input"}.failProtocol(ZTLS_ERROR_TRUNCATED,
+  Call{kErrors, "end-tls-session-input"}.failPeer(ZTLS_ERROR_TRUNCATED,
                                                   "TLS transport ended without close_notify");
   return abortSilently();
 }

@@ -9,7 +9,7 @@ namespace {
 
 // The session, or null with an error.
 auto checked(auto* session, cstr operation) {
-  if (!session) Operation{operation}.failArgument("TLS session is null");
+  if (!session) Call{kErrors, operation}.refuse("TLS session is null");
   return Session::of(session);
 }
 
@@ -20,33 +20,31 @@ auto query(const ztlssession* handle, cstr operation, auto ask) {
   return session ? std::invoke(ask, *session) : Answer{};
 }
 
-bool checkRole(ztlsrole role, const ztlssession* session, Operation operation) {
-  if (!session) return operation.failArgument(textsOf(role).isNull);
-  return Session::of(session)->role() == role || operation.failArgument(textsOf(role).hasOtherRole);
+bool checkRole(ztlsrole role, const ztlssession* session, const Call& call) {
+  if (!session) return call.refuse(textsOf(role).isNull);
+  return Session::of(session)->role() == role || call.refuse(textsOf(role).hasOtherRole);
 }
 
 // `append(feed)` runs if `size` more bytes are within the limit.
-ztlsresult feed(Session& session, Operation operation, size_t size, cstr ifFailed, auto append) {
+ztlsresult feed(Session& session, const Call& call, size_t size, cstr ifFailed, auto append) {
   if (size > session.feedQueue().roomBelow(session.limits().FeedLimit)) return ZTLS_AGAIN;
   if (append(&session.feedQueue())) return ZTLS_OK;
-  return operation.wrap(ZTLS_ERROR_INTERNAL, ifFailed).as(ZTLS_ERROR);
+  return call.wrap(ZTLS_ERROR_INTERNAL, ifFailed).as(ZTLS_ERROR);
 }
 
-Session* checkedForReference(ztlssession* handle, Operation operation, const void* data,
-                             size_t size) {
-  Session* session = checked(handle, operation.name);
-  if (session && (!data || size == 0))
-    return operation.failArgument("TLS session reference is empty");
+Session* checkedForReference(ztlssession* handle, const Call& call, const void* data, size_t size) {
+  Session* session = checked(handle, call.operation);
+  if (session && (!data || size == 0)) return call.refuse("TLS session reference is empty");
   return session;
 }
 
-bool front(const Queue& queue, znetspan* span, Operation operation, cstr ifNull) {
-  return span ? zrtNetBufFront(&queue, span) : operation.failArgument(ifNull);
+bool front(const Queue& queue, znetspan* span, const Call& call, cstr ifNull) {
+  return span ? zrtNetBufFront(&queue, span) : call.refuse(ifNull);
 }
 
-size_t spansOf(const Queue& queue, znetspan* spans, size_t capacity, Operation operation,
+size_t spansOf(const Queue& queue, znetspan* spans, size_t capacity, const Call& call,
                cstr ifNull) {
-  if (!spans && capacity) return operation.failArgument(ifNull).as(0);
+  if (!spans && capacity) return call.refuse(ifNull).as(0);
   return zrtNetBufSpans(&queue, spans, capacity);
 }
 
@@ -95,20 +93,20 @@ const ztlscontext* zrtTlsSessionContext(const ztlssession* session) {
 }
 
 bool zrtTlsSessionProtocol(const ztlssession* handle, zbytesview* protocol) {
-  constexpr Operation kGet{"get-tls-session-protocol"};
-  const Session* session = checked(handle, kGet.name);
+  constexpr Call kGet{kErrors, "get-tls-session-protocol"};
+  const Session* session = checked(handle, kGet.operation);
   if (!session) return false;
-  if (!protocol) return kGet.failArgument("TLS negotiated protocol output is null");
+  if (!protocol) return kGet.refuse("TLS negotiated protocol output is null");
   if (session->protocol().empty()) return false;
   *protocol = bytesView(session->protocol());
   return true;
 }
 
 bool zrtTlsSessionPeerAlert(const ztlssession* handle, ztlsalertlevel* level, ztlsalert* alert) {
-  constexpr Operation kGet{"get-tls-session-peer-alert"};
-  const Session* session = checked(handle, kGet.name);
+  constexpr Call kGet{kErrors, "get-tls-session-peer-alert"};
+  const Session* session = checked(handle, kGet.operation);
   if (!session) return false;
-  if (!level || !alert) return kGet.failArgument("TLS peer alert output is null");
+  if (!level || !alert) return kGet.refuse("TLS peer alert output is null");
   if (!session->peerAlert()) return false;
   *level = session->peerAlert()->level;
   *alert = session->peerAlert()->description;
@@ -123,16 +121,16 @@ size_t zrtTlsSessionFeedSize(const ztlssession* handle) {
 }
 
 ztlsresult zrtTlsSessionFeed(ztlssession* handle, const void* data, size_t size) {
-  constexpr Operation kFeed{"feed-tls-session"};
-  Session* session = checked(handle, kFeed.name);
+  constexpr Call kFeed{kErrors, "feed-tls-session"};
+  Session* session = checked(handle, kFeed.operation);
   if (!session) return ZTLS_ERROR;
-  if (!data && size) return kFeed.failArgument("TLS session data is null").as(ZTLS_ERROR);
+  if (!data && size) return kFeed.refuse("TLS session data is null").as(ZTLS_ERROR);
   return feed(*session, kFeed, size, "TLS session input allocation failed",
               [&](Queue* queue) { return zrtNetBufAppend(queue, data, size); });
 }
 
 ztlsresult zrtTlsSessionFeedBorrow(ztlssession* handle, const void* data, size_t size) {
-  constexpr Operation kBorrow{"borrow-tls-session-feed"};
+  constexpr Call kBorrow{kErrors, "borrow-tls-session-feed"};
   Session* session = checkedForReference(handle, kBorrow, data, size);
   if (!session) return ZTLS_ERROR;
   return feed(*session, kBorrow, size, "TLS session borrowed input allocation failed",
@@ -140,7 +138,7 @@ ztlsresult zrtTlsSessionFeedBorrow(ztlssession* handle, const void* data, size_t
 }
 
 ztlsresult zrtTlsSessionFeedTake(ztlssession* handle, ptr data, size_t size) {
-  constexpr Operation kTake{"take-tls-session-feed"};
+  constexpr Call kTake{kErrors, "take-tls-session-feed"};
   Session* session = checkedForReference(handle, kTake, data, size);
   if (!session) return ZTLS_ERROR;
   return feed(*session, kTake, size, "TLS session owned input allocation failed",
@@ -149,22 +147,22 @@ ztlsresult zrtTlsSessionFeedTake(ztlssession* handle, ptr data, size_t size) {
 
 ztlsresult zrtTlsSessionFeedRef(ztlssession* handle, const void* data, size_t size,
                                 znetreleaseproc release, ptr context) {
-  constexpr Operation kRefer{"reference-tls-session-feed"};
+  constexpr Call kRefer{kErrors, "reference-tls-session-feed"};
   Session* session = checkedForReference(handle, kRefer, data, size);
   if (!session) return ZTLS_ERROR;
-  if (!release) return kRefer.failArgument("TLS session release procedure is null").as(ZTLS_ERROR);
+  if (!release) return kRefer.refuse("TLS session release procedure is null").as(ZTLS_ERROR);
   return feed(
       *session, kRefer, size, "TLS session referenced input allocation failed",
       [&](Queue* queue) { return zrtNetBufAppendRef(queue, data, size, release, context); });
 }
 
 ztlsresult zrtTlsSessionFeedBuffer(ztlssession* handle, znetbuf* buffer) {
-  constexpr Operation kMove{"feed-tls-session-buffer"};
-  Session* session = checked(handle, kMove.name);
+  constexpr Call kMove{kErrors, "feed-tls-session-buffer"};
+  Session* session = checked(handle, kMove.operation);
   if (!session) return ZTLS_ERROR;
-  if (!buffer) return kMove.failArgument("TLS session input buffer is null").as(ZTLS_ERROR);
+  if (!buffer) return kMove.refuse("TLS session input buffer is null").as(ZTLS_ERROR);
   if (buffer == &session->feedQueue())
-    return kMove.failArgument("TLS session feed buffer cannot feed itself").as(ZTLS_ERROR);
+    return kMove.refuse("TLS session feed buffer cannot feed itself").as(ZTLS_ERROR);
   return feed(*session, kMove, buffer->Size, "TLS session input buffer transfer failed",
               [&](Queue* queue) { return zrtNetBufMove(queue, buffer); });
 }
@@ -187,21 +185,21 @@ size_t zrtTlsSessionSendSpanCount(const ztlssession* handle) {
 }
 
 bool zrtTlsSessionSendFront(const ztlssession* handle, znetspan* span) {
-  constexpr Operation kFront{"front-tls-session-send"};
-  const Session* session = checked(handle, kFront.name);
+  constexpr Call kFront{kErrors, "front-tls-session-send"};
+  const Session* session = checked(handle, kFront.operation);
   return session && front(session->sendQueue(), span, kFront, "TLS send span is null");
 }
 
 size_t zrtTlsSessionSendSpans(const ztlssession* handle, znetspan* spans, size_t capacity) {
-  constexpr Operation kSpans{"span-tls-session-send"};
-  const Session* session = checked(handle, kSpans.name);
+  constexpr Call kSpans{kErrors, "span-tls-session-send"};
+  const Session* session = checked(handle, kSpans.operation);
   if (!session) return 0;
   return spansOf(session->sendQueue(), spans, capacity, kSpans, "TLS send spans are null");
 }
 
 bool zrtTlsSessionSendConsume(ztlssession* handle, size_t size) {
-  constexpr Operation kConsume{"consume-tls-session-send"};
-  Session* session = checked(handle, kConsume.name);
+  constexpr Call kConsume{kErrors, "consume-tls-session-send"};
+  Session* session = checked(handle, kConsume.operation);
   if (!session) return false;
   if (size > session->sendQueue().Size) {
     return kConsume.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT,
@@ -225,21 +223,21 @@ size_t zrtTlsSessionPlainSpanCount(const ztlssession* handle) {
 }
 
 bool zrtTlsSessionPlainFront(const ztlssession* handle, znetspan* span) {
-  constexpr Operation kFront{"front-tls-session-plain"};
-  const Session* session = checked(handle, kFront.name);
+  constexpr Call kFront{kErrors, "front-tls-session-plain"};
+  const Session* session = checked(handle, kFront.operation);
   return session && front(session->plainQueue(), span, kFront, "TLS plain span is null");
 }
 
 size_t zrtTlsSessionPlainSpans(const ztlssession* handle, znetspan* spans, size_t capacity) {
-  constexpr Operation kSpans{"span-tls-session-plain"};
-  const Session* session = checked(handle, kSpans.name);
+  constexpr Call kSpans{kErrors, "span-tls-session-plain"};
+  const Session* session = checked(handle, kSpans.operation);
   if (!session) return 0;
   return spansOf(session->plainQueue(), spans, capacity, kSpans, "TLS plain spans are null");
 }
 
 bool zrtTlsSessionPlainConsume(ztlssession* handle, size_t size) {
-  constexpr Operation kConsume{"consume-tls-session-plain"};
-  Session* session = checked(handle, kConsume.name);
+  constexpr Call kConsume{kErrors, "consume-tls-session-plain"};
+  Session* session = checked(handle, kConsume.operation);
   if (!session) return false;
   if (size > session->plainQueue().Size) {
     return kConsume.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT,
@@ -250,11 +248,11 @@ bool zrtTlsSessionPlainConsume(ztlssession* handle, size_t size) {
 }
 
 ztlsresult zrtTlsSessionRead(ztlssession* handle, void* output, size_t capacity, size_t* read) {
-  constexpr Operation kRead{"read-tls-session"};
-  Session* session = checked(handle, kRead.name);
+  constexpr Call kRead{kErrors, "read-tls-session"};
+  Session* session = checked(handle, kRead.operation);
   if (!session) return ZTLS_ERROR;
   if (!output || !read || capacity == 0)
-    return kRead.failArgument("TLS session read arguments are invalid").as(ZTLS_ERROR);
+    return kRead.refuse("TLS session read arguments are invalid").as(ZTLS_ERROR);
   *read = std::min(capacity, session->plainQueue().Size);
   if (*read == 0) return session->closeReceived() ? ZTLS_CLOSED : ZTLS_AGAIN;
   session->plainQueue().read({static_cast<bytes>(output), *read});
@@ -262,12 +260,12 @@ ztlsresult zrtTlsSessionRead(ztlssession* handle, void* output, size_t capacity,
 }
 
 ztlsresult zrtTlsSessionWrite(ztlssession* handle, const void* data, size_t size, size_t* written) {
-  constexpr Operation kWrite{"write-tls-session"};
+  constexpr Call kWrite{kErrors, "write-tls-session"};
   if (written) *written = 0;
-  Session* session = checked(handle, kWrite.name);
+  Session* session = checked(handle, kWrite.operation);
   if (!session) return ZTLS_ERROR;
   if (!written || (!data && size))
-    return kWrite.failArgument("TLS session write arguments are invalid").as(ZTLS_ERROR);
+    return kWrite.refuse("TLS session write arguments are invalid").as(ZTLS_ERROR);
   const znetspan span{static_cast<cbytes>(data), size};
   return session->write({&span, 1}, written);
 }

@@ -5,7 +5,7 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kReadRecord{"read-protected-tls-record"};
+constexpr Call kReadRecord{kErrors, "read-protected-tls-record"};
 
 // Enough for each flight that answers a Finished or a ServerHelloDone.
 constexpr size_t kRoomToAnswer = 512;
@@ -16,8 +16,8 @@ constexpr size_t kMaxBlocksOfPartialRecord = 16;
 ztlsresult resultOf(bool succeeded) { return succeeded ? ZTLS_OK : ZTLS_ERROR; }
 
 Failed failReassembly() {
-  return Operation{"buffer-handshake"}.wrap(ZTLS_ERROR_HANDSHAKE,
-                                            "TLS handshake reassembly buffer allocation failed");
+  return Call{kErrors, "buffer-handshake"}.wrap(
+      ZTLS_ERROR_HANDSHAKE, "TLS handshake reassembly buffer allocation failed");
 }
 
 Failed failScratch() {
@@ -27,8 +27,8 @@ Failed failScratch() {
 bool joinFront(Queue& feed, size_t size, zbytesview* joined) {
   znetspan span;
   if (!zrtNetBufPullup(&feed, size, &span)) {
-    return Operation{"pullup-tls-session-feed"}.wrap(ZTLS_ERROR_INTERNAL,
-                                                     "TLS session input coalescing failed");
+    return Call{kErrors, "pullup-tls-session-feed"}.wrap(ZTLS_ERROR_INTERNAL,
+                                                         "TLS session input coalescing failed");
   }
   *joined = {span.Data, span.Size};
   return true;
@@ -170,12 +170,12 @@ bool Session::route(Content content) {
   const RoleTexts& texts = textsOf(role_);
   const bool isData = content.type == ZTLS_RECORD_APPLICATION_DATA;
   if (isData != (phase_ == Phase::kEstablished)) {
-    return texts.drive.failProtocol(ZTLS_ERROR_RECORD_TYPE,
-                                    isData ? texts.recordInHandshake : texts.recordAfterHandshake);
+    return texts.drive.failPeer(ZTLS_ERROR_RECORD_TYPE,
+                                isData ? texts.recordInHandshake : texts.recordAfterHandshake);
   }
   if (!messages_.empty()) {
-    return texts.drive.failProtocol(ZTLS_ERROR_RECORD_TYPE,
-                                    "TLS record interrupts a handshake message");
+    return texts.drive.failPeer(ZTLS_ERROR_RECORD_TYPE,
+                                "TLS record interrupts a handshake message");
   }
   return isData || onChangeCipherSpec(content.data);
 }
@@ -188,7 +188,7 @@ bool Session::onAlert(ByteSpan payload) {
   const bool closes = alert.description == ZTLS_ALERT_CLOSE_NOTIFY;
   if (isFatal || !(closes || alert.description == ZTLS_ALERT_USER_CANCELED)) {
     abortSilently();
-    return Operation{"handle-tls-session-alert"}.failProtocol(
+    return Call{kErrors, "handle-tls-session-alert"}.failPeer(
         ZTLS_ERROR_ALERT,
         isFatal ? "TLS peer sent a fatal alert" : "TLS peer sent an unsupported warning alert");
   }
@@ -196,7 +196,7 @@ bool Session::onAlert(ByteSpan payload) {
   if (!sendWhatIsOwed()) return false;
   const RoleTexts& texts = textsOf(role_);
   return phase_ == Phase::kEstablished ||
-         texts.drive.failProtocol(ZTLS_ERROR_CLOSED, texts.closedInHandshake);
+         texts.drive.failPeer(ZTLS_ERROR_CLOSED, texts.closedInHandshake);
 }
 
 bool Session::onChangeCipherSpec(ByteSpan payload) {
@@ -206,17 +206,17 @@ bool Session::onChangeCipherSpec(ByteSpan payload) {
       return dispatch(kChangeCipherSpec, {});
   }
   if (version() == ZTLS_VERSION_12) {
-    return Operation{"process-tls12-change-cipher-spec"}.failProtocol(
+    return Call{kErrors, "process-tls12-change-cipher-spec"}.failPeer(
         ZTLS_ERROR_HANDSHAKE, "TLS 1.2 ChangeCipherSpec is malformed or out of order");
   }
-  return textsOf(role_).drive.failProtocol(ZTLS_ERROR_HANDSHAKE,
-                                           "TLS compatibility ChangeCipherSpec is malformed");
+  return textsOf(role_).drive.failPeer(ZTLS_ERROR_HANDSHAKE,
+                                       "TLS compatibility ChangeCipherSpec is malformed");
 }
 
 bool Session::onHandshakeRecord(ByteSpan payload) {
   if (phase_ == Phase::kEstablished && version() == ZTLS_VERSION_12) {
-    return textsOf(role_).drive.failProtocol(ZTLS_ERROR_VERSION,
-                                             "TLS 1.2 does not permit post-handshake messages");
+    return textsOf(role_).drive.failPeer(ZTLS_ERROR_VERSION,
+                                         "TLS 1.2 does not permit post-handshake messages");
   }
   lastHandshakeRecordSize_ = payload.size();
   return messages_.append(payload) || failReassembly();
@@ -240,7 +240,7 @@ bool Session::waitsToAnswer() const {
 ztlsresult Session::takeMessage() {
   const size_t size = firstMessageSize();
   if (size > limits().HandshakeLimit) {
-    return Operation{"read-handshake"}
+    return Call{kErrors, "read-handshake"}
         .failAt(ZERR_RANGE, ZTLS_ERROR_LIMIT, "TLS handshake message exceeds the configured limit",
                 1)
         .as(ZTLS_ERROR);

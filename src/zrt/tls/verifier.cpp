@@ -18,7 +18,7 @@ x509::StorePtr snapshotOf(const zx509store& original) {
       copy && std::ranges::all_of(original.entries, [&](const auto& entry) {
         return zrtX509StoreAdd(copy.get(), entry.cert.Raw.Data, entry.cert.Raw.Size) != X509_ERROR;
       });
-  if (!complete) return kCreate.failWithCause(ZERR_PROTOCOL, "TLS trust store snapshot failed");
+  if (!complete) return kCreate.wrap("TLS trust store snapshot failed", ZERR_PROTOCOL);
   return copy;
 }
 
@@ -45,10 +45,9 @@ zx509pathconfig pathConfigFor(const ztlspeer& peer, bool allowSha1) {
 bool checkName(const ztlspeer& peer) {
   if (peer.Role != ZTLS_SERVER) return true;
   zx509result match = zrtX509MatchHost(&peer.Certificates[0], peer.Name, nullptr);
-  if (match == X509_ERROR)
-    return kPeer.failWithCause(ZERR_PROTOCOL, "TLS peer identity is invalid");
+  if (match == X509_ERROR) return kPeer.wrap("TLS peer identity is invalid", ZERR_PROTOCOL);
   return match == X509_VALUE ||
-         kPeer.fail(ZERR_PROTOCOL, "TLS peer certificate does not match the requested name");
+         kPeer.failPeer("TLS peer certificate does not match the requested name");
 }
 
 bool askPolicy(const ztlsverifierconfig& config, const ztlsverifiedpeer& peer) {
@@ -57,7 +56,7 @@ bool askPolicy(const ztlsverifierconfig& config, const ztlsverifiedpeer& peer) {
     zrtClearError();
     return true;
   }
-  if (fresh.raised()) return kPolicy.failWithCause(ZERR_PROTOCOL, "TLS verification policy failed");
+  if (fresh.raised()) return kPolicy.wrap("TLS verification policy failed", ZERR_PROTOCOL);
   return kPolicy.fail(ZERR_PERMISSION, "TLS verification policy rejected the peer");
 }
 
@@ -65,7 +64,7 @@ bool verifyAgainstStore(const ztlspeer& peer, const ztlsverifierconfig& config) 
   size_t count = peer.CertificateCount;
   Vector<const zx509cert*> issuers, path;
   if (!issuers.resize(count - 1) || !path.resize(count)) {
-    return kPeer.failWithCause(ZERR_MEMORY, "TLS peer path workspace allocation failed");
+    return kPeer.wrap("TLS peer path workspace allocation failed");
   }
   for (size_t i = 1; i < count; i++) issuers[i - 1] = &peer.Certificates[i];
   zx509pathconfig rules = pathConfigFor(peer, config.AllowSha1);
@@ -73,7 +72,7 @@ bool verifyAgainstStore(const ztlspeer& peer, const ztlsverifierconfig& config) 
   zx509pathresult found;
   if (!zrtX509StoreSource(config.Store, issuers.data(), issuers.size(), &source) ||
       !zrtX509PathBuild(&peer.Certificates[0], &source, &rules, path.data(), count, &found)) {
-    return kPeer.failWithCause(ZERR_PROTOCOL, "TLS peer certification path is invalid");
+    return kPeer.wrap("TLS peer certification path is invalid", ZERR_PROTOCOL);
   }
   return checkName(peer) &&
          (!config.Policy || askPolicy(config, {&peer, path.data(), found.Count, found.Anchor}));
@@ -92,9 +91,8 @@ ztlsverifydecision askApplication(const ztlsverifierconfig& config, const ztlspe
       kRun.fail(ZERR_PERMISSION, "TLS custom verifier rejected the peer");
       break;
     case ZTLS_VERIFY_ERROR:
-      kRun.failWithCause(ZERR_INTERNAL,
-                         fresh.raised() ? "TLS custom verifier failed"
-                                        : "TLS custom verifier failed without setting an error");
+      kRun.wrap(fresh.raised() ? "TLS custom verifier failed"
+                               : "TLS custom verifier failed without setting an error");
       break;
     default:
       kRun.fail(ZERR_VALUE, "TLS custom verifier returned an invalid decision");
@@ -122,7 +120,7 @@ ztlsverifier* zrtTlsVerifierCreate(const ztlsverifierconfig* config) {
     return kCreate.fail(ZERR_VALUE, "TLS verifier trust store is empty");
   }
   Owned<ztlsverifier> verifier(new (onHeap()) ztlsverifier);
-  if (!verifier) return kCreate.failWithCause(ZERR_MEMORY, "TLS verifier allocation failed");
+  if (!verifier) return kCreate.wrap("TLS verifier allocation failed");
   if (config->Store && !(verifier->store = snapshotOf(*config->Store))) return nullptr;
   verifier->config = *config;
   verifier->config.Store = verifier->store.get();

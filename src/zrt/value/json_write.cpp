@@ -28,10 +28,10 @@ struct zjsonwriter : TextWriter {
 
   bool writeOther(const zvalue* value) {
     if (unsupported == ZJSON_UNSUPPORTED_NULL) return null();
-    return refuse(ZERR_UNSUPPORTED,
-                  isUsable(value) && value->isContainer()
-                      ? "extended Value container requires JSON compatibility mapping"
-                      : "Value type has no JSON representation");
+    return failValue(ZERR_UNSUPPORTED,
+                     isUsable(value) && value->isContainer()
+                         ? "extended Value container requires JSON compatibility mapping"
+                         : "Value type has no JSON representation");
   }
 
   bool anyFloat(double number) {
@@ -40,7 +40,7 @@ struct zjsonwriter : TextWriter {
     if (nonFinite == ZJSON_NONFINITE_STRING) {
       return string(std::isnan(number) ? "NaN" : number < 0 ? "-Infinity" : "Infinity");
     }
-    return refuse(ZERR_VALUE, "non-finite floating-point value is not JSON");
+    return failValue(ZERR_VALUE, "non-finite floating-point value is not JSON");
   }
 
   bool openSet() { return openArray(); }

@@ -6,6 +6,15 @@
 namespace zrt::value {
 namespace {
 
+// A place as an error's data.
+struct PlaceText {
+  explicit PlaceText(const zjsonllocation& place) {
+    std::snprintf(data, sizeof data, "offset=%zu;line=%zu;column=%zu;record=%zu", place.Offset,
+                  place.Line, place.Column, place.RecordIndex);
+  }
+  char data[128];
+};
+
 using std::string_view;
 
 template <class Config>
@@ -37,7 +46,7 @@ bool checkLinesReadConfig(const Config* config) {
     return call.refuse(format.say("invalid %s read configuration"));
   }
   return checkConfig(&config->Record) ||
-         call.failWithCause(ZERR_ARGUMENT, "invalid record read configuration");
+         call.wrap("invalid record read configuration", ZERR_ARGUMENT);
 }
 
 // Removes a line from the text, and returns it without its ending.
@@ -110,16 +119,12 @@ class LineReader {
     }
   }
 
-  Failed failHere(zerrkind kind, int32 code, cstr message, const zerror* cause = nullptr) const {
-    char data[128];
-    std::snprintf(data, sizeof data, "offset=%zu;line=%zu;column=%zu;record=%zu", place_.Offset,
-                  place_.Line, place_.Column, place_.RecordIndex);
-    return fail({kind, code, 0, format_.errors.name, "read", message, data, cause});
+  Failed failHere(zerrkind kind, int32 code, cstr message) const {
+    return fail({kind, code, 0, format_.errors.name, "read", message, PlaceText(place_).data});
   }
-
   Failed wrapHere(int32 code, cstr message) const {
-    ErrorPtr cause(zrtTakeError());
-    return failHere(zrtErrorKind(cause.get()), code, message, cause.get());
+    return wrap(
+        {ZERR_INTERNAL, code, 0, format_.errors.name, "read", message, PlaceText(place_).data});
   }
 
   const LinesFormat& format_ = kFormatOf<Config>;

@@ -27,7 +27,7 @@ bool checkLinesWriteConfig(const Config* config) {
     return call.refuse(format.say("invalid %s write configuration"));
   }
   return checkConfig(&config->Record) ||
-         call.failWithCause(ZERR_ARGUMENT, "invalid record write configuration");
+         call.wrap("invalid record write configuration", ZERR_ARGUMENT);
 }
 
 // Stands before the caller's sink and holds all records together to the limit.
@@ -45,7 +45,7 @@ struct LineSink {
     room -= piece.Size;
     FreshError error;
     if (!sink(piece, data)) {
-      return format.errors.failWithCause(ZERR_IO, format.output, "write", "output callback failed");
+      return format.errors.wrap(format.output, "write", "output callback failed", ZERR_IO);
     }
     zrtClearError();
     return true;
@@ -88,8 +88,8 @@ bool writeLines(const zvalue* records, const Config* config, zjsonwriteproc sink
   zvalueiterresult next;
   while ((next = zrtValueIterAdvance(&iterator, nullptr, &record)) == ZVALUE_ITER_ITEM) {
     if (!writeRecord(record, config->Record, out)) {
-      return !out.failed && format.errors.failWithCause(ZERR_STATE, codeOfRecordFailure(format),
-                                                        "write", "record could not be encoded");
+      return !out.failed && format.errors.wrap(codeOfRecordFailure(format), "write",
+                                               "record could not be encoded", ZERR_STATE);
     }
     if (!out.put(bytesView("\n"))) return false;
   }

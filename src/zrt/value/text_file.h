@@ -16,8 +16,8 @@ zvalue* readFile(const auto& format, cstr path, const Config* config, bool (*che
   size_t size;
   Owned<uint8> text(zrtFileReadAllLimit(path, config->MaxInputBytes, &size));
   if (!text) {
-    return format.errors.failWithCause(ZERR_IO, format.io, "read_file",
-                                       format.say("failed to read %s file"));
+    return format.errors.wrap(format.io, "read_file", format.say("failed to read %s file"),
+                              ZERR_IO);
   }
   return read({reinterpret_cast<cstr>(text.get()), size}, config);
 }
@@ -29,8 +29,8 @@ bool writeFile(const auto& format, cstr path, auto stringify) {
   Owned<char> text(stringify(&size));
   if (!text) return false;
   return zrtFileWriteAtomic(path, bytesView(std::string_view(text.get(), size))) ||
-         format.errors.failWithCause(ZERR_IO, format.io, "write_file",
-                                     format.say("failed to write %s file"));
+         format.errors.wrap(format.io, "write_file", format.say("failed to write %s file"),
+                            ZERR_IO);
 }
 
 }  // namespace zrt::value

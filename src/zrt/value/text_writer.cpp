@@ -52,7 +52,7 @@ bool TextWriter::quoteInPieces(std::string_view text) {
   text::JsonQuote result =
       text::quoteJson(text, config.escapes, [&](auto piece) { return emit(piece); });
   if (result != text::JsonQuote::kInvalid) return result == text::JsonQuote::kDone;
-  return refuse(ZERR_VALUE, "string is not valid UTF-8");
+  return failValue(ZERR_VALUE, "string is not valid UTF-8");
 }
 
 bool TextWriter::emitSlowly(std::string_view piece) {

@@ -82,7 +82,7 @@ class TextWriter {
   bool checkFreeable() { return !busy_ || failState("writer cannot be freed during a callback"); }
 
   [[gnu::cold]] Failed fail(zerrkind kind, int32 code, cstr message);
-  Failed refuse(zerrkind kind, cstr message) {
+  Failed failValue(zerrkind kind, cstr message) {
     return fail(kind, config.format.unsupported, message);
   }
 

@@ -23,11 +23,11 @@ class TreeWriter {
 
   bool run(const zvalue* root) {
     if (!root) {
-      return out_.refuse(ZERR_ARGUMENT, format_.say("cannot write a null Value pointer as %s"));
+      return out_.failValue(ZERR_ARGUMENT, format_.say("cannot write a null Value pointer as %s"));
     }
     if (out_.skips(root)) {
-      return out_.refuse(ZERR_UNSUPPORTED,
-                         format_.say("root or direct %s value cannot be skipped"));
+      return out_.failValue(ZERR_UNSUPPORTED,
+                            format_.say("root or direct %s value cannot be skipped"));
     }
     for (const zvalue* value = root; write(value);) {
       zvaluekey key{};

@@ -46,7 +46,7 @@ class WithTags : public Handler {
       IsolateError isolated;
       return zrtBase64Decode(payload.data(), payload.size(), out, capacity, &size, nullptr);
     };
-    if (!decode(nullptr, 0)) return refuse(event, "bytes tag contains invalid Base64");
+    if (!decode(nullptr, 0)) return failTag(event, "bytes tag contains invalid Base64");
     if (size > std::min(config_.MaxDecodedBytes, left)) {
       return lexer_.failAt(event.place, ZERR_RANGE, ZZSON_ERROR_LIMIT,
                            "decoded bytes exceed configured limit");
@@ -54,14 +54,14 @@ class WithTags : public Handler {
     left -= size;
     if (!decoded_.resize(size)) return false;
     event.token = {ZVALUE_BYTES, 0, {decoded_.data(), size}};
-    return decode(decoded_.data(), size) || refuse(event, "bytes tag could not be decoded");
+    return decode(decoded_.data(), size) || failTag(event, "bytes tag could not be decoded");
   }
 
   bool readFloat(Event& event) {
     using Limits = std::numeric_limits<double>;
     const string_view payload = event.token.text;
     if (payload != "nan" && payload != "inf" && payload != "-inf") {
-      return refuse(event, "float tag payload must be nan, inf or -inf");
+      return failTag(event, "float tag payload must be nan, inf or -inf");
     }
     const double size = payload == "nan" ? Limits::quiet_NaN() : Limits::infinity();
     event.token = {ZVALUE_FLOAT, std::bit_cast<uint64>(payload == "-inf" ? -size : size)};
@@ -74,10 +74,10 @@ class WithTags : public Handler {
       event.token = {ZVALUE_TIME, uint64(time)};
       return true;
     }
-    return refuse(event, "time tag requires strict RFC 3339 text");
+    return failTag(event, "time tag requires strict RFC 3339 text");
   }
 
-  Failed refuse(const Event& event, cstr message) {
+  Failed failTag(const Event& event, cstr message) {
     return lexer_.failAt(event.place, ZERR_VALUE, ZZSON_ERROR_TAG, message);
   }
 

@@ -38,7 +38,7 @@ struct zzsonwriter : TextWriter {
   bool writeOther(const zvalue* value) {
     if (encode_ && isOpaque(value)) return checkUsable(value) && encode(value);
     if (!isUsable(value) || isOpaque(value)) {
-      return refuse(ZERR_UNSUPPORTED, "Value type has no ZSON representation");
+      return failValue(ZERR_UNSUPPORTED, "Value type has no ZSON representation");
     }
     return value->kind == ZVALUE_TIME ? time(value->integer) : bytes(bytesView(value->text()));
   }
@@ -63,7 +63,7 @@ struct zzsonwriter : TextWriter {
   }
 
   bool bytes(zbytesview data) {
-    if (!isValid(data)) return refuse(ZERR_ARGUMENT, "Base64 tag input is invalid");
+    if (!isValid(data)) return failValue(ZERR_ARGUMENT, "Base64 tag input is invalid");
     if (!beginValue() || !emit("bytes(\"")) return false;
     constexpr size_t kChunk = 3072;  // A multiple of three, so that only the last has padding.
     char text[kChunk / 3 * 4 + 1];
@@ -78,10 +78,10 @@ struct zzsonwriter : TextWriter {
   }
 
   bool customTag(zstrview view, zstrview payload) {
-    if (!isValid(view) || view.Size == 0) return refuse(ZERR_ARGUMENT, "tag name is invalid");
+    if (!isValid(view) || view.Size == 0) return failValue(ZERR_ARGUMENT, "tag name is invalid");
     std::string_view name = asText(view);
     if (!beginsName(name[0]) || !std::ranges::all_of(name, continuesName)) {
-      return refuse(ZERR_ARGUMENT, "tag name contains an invalid byte");
+      return failValue(ZERR_ARGUMENT, "tag name contains an invalid byte");
     }
     return tag(name, textOrInvalid(payload));
   }
@@ -112,16 +112,17 @@ struct zzsonwriter : TextWriter {
             [&] {
               return (result = askEncoder(value, &name, &payload)) != ZZSON_CODE_ERROR && !failed();
             },
-            [&] { refuse(ZERR_VALUE, "custom ZSON encoder failed"); })) {
+            [&] { failValue(ZERR_VALUE, "custom ZSON encoder failed"); })) {
       return false;
     }
     if (result == ZZSON_CODE_UNSUPPORTED) {
-      return refuse(ZERR_UNSUPPORTED, "custom ZSON encoder did not handle Value");
+      return failValue(ZERR_UNSUPPORTED, "custom ZSON encoder did not handle Value");
     }
     if (result != ZZSON_CODE_OK) {
       return fail(ZERR_STATE, ZZSON_ERROR_STATE, "custom ZSON encoder returned an invalid result");
     }
-    if (isReserved(name)) return refuse(ZERR_VALUE, "custom encoder returned a reserved ZSON tag");
+    if (isReserved(name))
+      return failValue(ZERR_VALUE, "custom encoder returned a reserved ZSON tag");
     return customTag(name, payload);
   }
 
@@ -237,7 +238,7 @@ bool zrtZsonWriterTime(zzsonwriter* writer, ztime instant) {
 bool zrtZsonWriterTag(zzsonwriter* writer, zstrview name, zstrview payload) {
   return step(writer, [=] {
     if (!isReserved(name)) return writer->customTag(name, payload);
-    return bool(writer->refuse(ZERR_ARGUMENT, "custom ZSON tag uses a reserved name"));
+    return bool(writer->failValue(ZERR_ARGUMENT, "custom ZSON tag uses a reserved name"));
   });
 }
 

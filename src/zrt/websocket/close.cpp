@@ -7,8 +7,8 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kParse{kCloseErrors, "parse"};
-constexpr Operation kWrite{kCloseErrors, "write"};
+constexpr Call kParse{kCloseErrors, "parse"};
+constexpr Call kWrite{kCloseErrors, "write"};
 constexpr cstr kBadReason = "WebSocket Close reason is not valid UTF-8";
 
 }  // namespace
@@ -65,6 +65,6 @@ bool zrtWsCloseWrite(uint16 code, zstrview reason, void* output, size_t capacity
   ByteWriter writer(payload);
   if (code) writer.u16(code);
   writer.put(reason);
-  return kWrite.deliver(writer.written(), output, capacity, size, ZWS_CLOSE_ERROR_OUTPUT,
-                        "WebSocket Close output capacity is too small");
+  return deliver(kWrite, writer.written(), output, capacity, size, ZWS_CLOSE_ERROR_OUTPUT,
+                 "WebSocket Close output capacity is too small");
 }

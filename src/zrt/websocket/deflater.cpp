@@ -100,7 +100,7 @@ bool zrtWsDeflaterAbort(zwsdeflater* deflater) { return zwsdeflater::abort(defla
 uint64 zrtWsDeflaterSize(const zwsdeflater* deflater) { return zwsdeflater::size(deflater); }
 
 bool zrtWsDeflaterBound(size_t inputSize, size_t* outputSize) {
-  constexpr Operation kBound{kDeflateErrors, "bound-deflater-output"};
+  constexpr Call kBound{kDeflateErrors, "bound-deflater-output"};
   if (!areUsable({outputSize})) {
     return kBound.refuse("WebSocket Deflater output size range is invalid");
   }

@@ -7,9 +7,9 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kElement{kHandshakeErrors, "extension"};
-constexpr Operation kParameter{kHandshakeErrors, "extension-parameter"};
-constexpr Operation kWrite{kHandshakeErrors, "extension-write"};
+constexpr Call kElement{kHandshakeErrors, "extension"};
+constexpr Call kParameter{kHandshakeErrors, "extension-parameter"};
+constexpr Call kWrite{kHandshakeErrors, "extension-write"};
 constexpr int32 kBad = ZWS_HANDSHAKE_ERROR_EXTENSION;
 constexpr cstr kBadName = "WebSocket extension name is not a token";
 constexpr cstr kNoParameter = "WebSocket extension parameter list is empty";
@@ -92,7 +92,7 @@ zhttpnext zrtWsExtensionNext(zstrview field, size_t* position, zwsextension* res
 
 bool zrtWsExtensionCount(zstrview field, size_t* result) {
   if (!areUsable({field}, {result})) {
-    return Operation{kHandshakeErrors, "extension-count"}.refuse(
+    return Call{kHandshakeErrors, "extension-count"}.refuse(
         "invalid WebSocket extension count output");
   }
   zwsextension extension;

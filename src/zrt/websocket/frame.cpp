@@ -5,8 +5,8 @@
 namespace zrt::websocket {
 namespace {
 
-constexpr Operation kParse{kFrameErrors, "parse-websocket-frame"};
-constexpr Operation kWrite{kFrameErrors, "write-websocket-frame"};
+constexpr Call kParse{kFrameErrors, "parse-websocket-frame"};
+constexpr Call kWrite{kFrameErrors, "write-websocket-frame"};
 constexpr cstr kBadRanges = "WebSocket frame ranges are invalid or overlap";
 
 constexpr zwsframeconfig kDefaults = {ZWS_FRAME_PAYLOAD_MAX, ZWS_OPCODES_STANDARD};
@@ -24,8 +24,8 @@ struct Breach {
   zerrkind kind = ZERR_NONE;
 
   explicit operator bool() const { return message; }
-  Failed report(const Operation& operation, zerrkind makers) const {
-    return operation.fail(kind ? kind : makers, code, message);
+  Failed report(const Call& call, zerrkind makers) const {
+    return call.fail(kind ? kind : makers, code, message);
   }
 };
 
@@ -69,12 +69,12 @@ Breach checkLengthForm(uint8 form, uint64 length) {
   return {};
 }
 
-bool takeConfig(const zwsframeconfig* given, zwsframeconfig& config, const Operation& operation) {
+bool takeConfig(const zwsframeconfig* given, zwsframeconfig& config, const Call& call) {
   config = given ? loadUnaligned(given) : kDefaults;
   bool valid = config.MaxPayload <= ZWS_FRAME_PAYLOAD_MAX && config.AllowedOpcodes &&
                !(config.AllowedRsv & ~kRsvFlags) && uint32(config.Mask) <= ZWS_MASK_FORBIDDEN;
-  return valid || operation.fail(ZERR_ARGUMENT, ZWS_FRAME_ERROR_CONFIG,
-                                 "WebSocket frame configuration is invalid");
+  return valid || call.fail(ZERR_ARGUMENT, ZWS_FRAME_ERROR_CONFIG,
+                            "WebSocket frame configuration is invalid");
 }
 
 }  // namespace
@@ -135,13 +135,13 @@ using namespace zrt;
 using namespace zrt::websocket;
 
 void zrtWsFrameConfigInit(zwsframeconfig* config) {
-  Operation{kFrameErrors, "init-websocket-frame-config"}.init(
-      config, kDefaults, "WebSocket frame config range is invalid");
+  initRecord(Call{kFrameErrors, "init-websocket-frame-config"}, config, kDefaults,
+             "WebSocket frame config range is invalid");
 }
 
 void zrtWsFrameInit(zwsframe* frame) {
-  Operation{kFrameErrors, "init-websocket-frame"}.init(frame, {},
-                                                       "WebSocket frame range is invalid");
+  initRecord(Call{kFrameErrors, "init-websocket-frame"}, frame, {},
+             "WebSocket frame range is invalid");
 }
 
 zwsframestatus zrtWsFrameParse(zbytesview input, zwsframe* result, const zwsframeconfig* given,
@@ -173,13 +173,13 @@ bool zrtWsFrameWrite(const zwsframe* source, const zwsframeconfig* given, void* 
   zwsframe frame = loadUnaligned(source);
   if (Breach breach = checkRules(frame, config)) return breach.report(kWrite, ZERR_VALUE);
   uint8 head[ZWS_FRAME_HEAD_MAX];
-  return kWrite.deliver({head, writeHead(frame, head)}, output, capacity, size,
-                        ZWS_FRAME_ERROR_OUTPUT, "WebSocket frame output capacity is insufficient");
+  return deliver(kWrite, {head, writeHead(frame, head)}, output, capacity, size,
+                 ZWS_FRAME_ERROR_OUTPUT, "WebSocket frame output capacity is insufficient");
 }
 
 bool zrtWsMask(void* data, size_t size, const uint8* key, uint64 offset) {
   if (!areUsable({{data, size}, {key, ZWS_MASK_SIZE}})) {
-    return Operation{kFrameErrors, "mask-websocket-payload"}.refuse(
+    return Call{kFrameErrors, "mask-websocket-payload"}.refuse(
         "WebSocket payload or mask pointer is invalid");
   }
   copyMasked({static_cast<uint8*>(data), size}, static_cast<uint8*>(data), key, offset);

@@ -50,8 +50,8 @@ struct zwsinflater : Transform<zwsinflater, zwsinflaterconfig, Decompressor> {
  private:
   // The current error becomes the cause.
   static Failed failPayload(Failed) {
-    return Operation{kDeflateErrors, "inflate"}.wrap(ZWS_DEFLATE_ERROR_DATA,
-                                                     "invalid permessage-deflate payload");
+    return Call{kDeflateErrors, "inflate"}.wrap(ZWS_DEFLATE_ERROR_DATA,
+                                                "invalid permessage-deflate payload");
   }
 
   bool inStream_ = false;  // This message has had input since its last final block.

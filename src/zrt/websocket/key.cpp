@@ -10,8 +10,8 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kGenerate{kHandshakeErrors, "generate-websocket-key"};
-constexpr Operation kAccept{kHandshakeErrors, "compute-websocket-accept"};
+constexpr Call kGenerate{kHandshakeErrors, "generate-websocket-key"};
+constexpr Call kAccept{kHandshakeErrors, "compute-websocket-accept"};
 
 constexpr std::string_view kGuid = "258EAFA5-E914-47DA-95CA-C5AB0DC85B11";
 

@@ -23,7 +23,7 @@ zwsmessagestate initialMessageState(const zwsmessageconfig& config) {
 }
 
 bool MessageSteps::beginFrame(const zwsframe& frame, zwsmessageinfo& info) {
-  operation_ = kBeginFrame.name;
+  operation_ = kBeginFrame.operation;
   if (!admitFrame(frame)) return false;
   bool control = isControl(frame.Opcode), first = frame.Opcode != ZWS_OPCODE_CONTINUATION;
   state_.FrameActive = true;
@@ -53,15 +53,14 @@ bool MessageSteps::beginFrame(const zwsframe& frame, zwsmessageinfo& info) {
 bool MessageSteps::admitFrame(const zwsframe& frame) {
   size_t at = state_.Size;
   if (frame.Flags & ~kFrameFlags) {
-    return failProtocol(ZWS_MESSAGE_ERROR_RSV, at, "WebSocket frame contains unknown flags");
+    return failPeer(ZWS_MESSAGE_ERROR_RSV, at, "WebSocket frame contains unknown flags");
   }
   if (frame.Opcode > 15 || !(ZWS_OPCODES_STANDARD >> frame.Opcode & 1)) {
-    return failProtocol(ZWS_MESSAGE_ERROR_OPCODE, at,
-                        "WebSocket frame contains an unsupported opcode");
+    return failPeer(ZWS_MESSAGE_ERROR_OPCODE, at, "WebSocket frame contains an unsupported opcode");
   }
   if (frame.PayloadSize > ZWS_FRAME_PAYLOAD_MAX) {
-    return failProtocol(ZWS_MESSAGE_ERROR_PAYLOAD, at,
-                        "WebSocket frame payload length exceeds the wire limit");
+    return failPeer(ZWS_MESSAGE_ERROR_PAYLOAD, at,
+                    "WebSocket frame payload length exceeds the wire limit");
   }
   uint16 allowedRsv = state_.Config.FirstRsv;
   if (isControl(frame.Opcode)) {
@@ -69,25 +68,25 @@ bool MessageSteps::admitFrame(const zwsframe& frame) {
     at = 0;
     if (frame.PayloadSize > kLargestControlPayload || !(frame.Flags & ZWS_FRAME_FIN) ||
         (frame.Opcode == ZWS_OPCODE_CLOSE && frame.PayloadSize == 1)) {
-      return failProtocol(ZWS_MESSAGE_ERROR_PAYLOAD, 0, "invalid WebSocket control frame");
+      return failPeer(ZWS_MESSAGE_ERROR_PAYLOAD, 0, "invalid WebSocket control frame");
     }
   } else if (frame.Opcode == ZWS_OPCODE_CONTINUATION) {
     allowedRsv = state_.Config.ContinuationRsv;
     if (!state_.Fragmented) {
-      return failProtocol(ZWS_MESSAGE_ERROR_FRAGMENT, 0,
-                          "WebSocket continuation frame has no fragmented message");
+      return failPeer(ZWS_MESSAGE_ERROR_FRAGMENT, 0,
+                      "WebSocket continuation frame has no fragmented message");
     }
   } else if (state_.Fragmented) {
-    return failProtocol(ZWS_MESSAGE_ERROR_FRAGMENT, at,
-                        "new WebSocket data frame interrupts a fragmented message");
+    return failPeer(ZWS_MESSAGE_ERROR_FRAGMENT, at,
+                    "new WebSocket data frame interrupts a fragmented message");
   }
   return !(frame.Flags & kRsvFlags & ~allowedRsv) ||
-         failProtocol(ZWS_MESSAGE_ERROR_RSV, at,
-                      "WebSocket frame uses an RSV bit outside its negotiated position");
+         failPeer(ZWS_MESSAGE_ERROR_RSV, at,
+                  "WebSocket frame uses an RSV bit outside its negotiated position");
 }
 
 bool MessageSteps::addPayload(ByteSpan chunk) {
-  operation_ = kAddPayload.name;
+  operation_ = kAddPayload.operation;
   zwsmessageerrorinfo miscounted = {ZWS_MESSAGE_ERROR_PAYLOAD, 0, state_.FrameSize};
   if (chunk.size() > SIZE_MAX - state_.FrameSize) {
     return fail(ZERR_RANGE, miscounted, "WebSocket frame payload accounting overflowed");
@@ -108,8 +107,8 @@ bool MessageSteps::addToClose(ByteSpan chunk) {
   }
   if (state_.CloseHeadSize == kCodeSize &&
       !zrtWsCloseCodeValid(loadBig<uint16>(state_.CloseHead))) {
-    return failProtocol(ZWS_MESSAGE_ERROR_CLOSE, 0,
-                        "WebSocket Close payload contains a forbidden status code");
+    return failPeer(ZWS_MESSAGE_ERROR_CLOSE, 0,
+                    "WebSocket Close payload contains a forbidden status code");
   }
   return feed(state_.CloseUtf8, chunk) ||
          failUtf8(kCodeSize + state_.CloseUtf8.Error, "WebSocket Close reason is not valid UTF-8");
@@ -125,7 +124,7 @@ bool MessageSteps::addToMessage(ByteSpan chunk) {
 }
 
 bool MessageSteps::endFrame() {
-  operation_ = kEndFrame.name;
+  operation_ = kEndFrame.operation;
   if (!rsvInEffect() && state_.FrameSize != state_.FramePayloadSize) {
     return fail(ZERR_STATE, {ZWS_MESSAGE_ERROR_PAYLOAD, 0, state_.FrameSize},
                 "semantic payload size does not match the frame");
@@ -142,8 +141,7 @@ bool MessageSteps::endFrame() {
 
 bool MessageSteps::endClose() {
   if (state_.FrameSize == 1) {
-    return failProtocol(ZWS_MESSAGE_ERROR_CLOSE, 0,
-                        "WebSocket Close payload cannot contain one byte");
+    return failPeer(ZWS_MESSAGE_ERROR_CLOSE, 0, "WebSocket Close payload cannot contain one byte");
   }
   if (!finish(state_.CloseUtf8)) {
     return failUtf8(kCodeSize + state_.CloseUtf8.Error,
@@ -185,7 +183,7 @@ Failed MessageSteps::fail(zerrkind kind, const zwsmessageerrorinfo& info, cstr m
   return kMessageErrors.fail(kind, info.Code, operation_, message);
 }
 
-Failed MessageSteps::failProtocol(zwsmessageerror code, size_t offset, cstr message) {
+Failed MessageSteps::failPeer(zwsmessageerror code, size_t offset, cstr message) {
   return fail(ZERR_PROTOCOL, {code, ZWS_CLOSE_PROTOCOL, offset}, message);
 }
 

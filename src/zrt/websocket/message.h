@@ -5,9 +5,9 @@
 
 namespace zrt::websocket {
 
-inline constexpr Operation kBeginFrame{kMessageErrors, "frame-begin"};
-inline constexpr Operation kAddPayload{kMessageErrors, "payload"};
-inline constexpr Operation kEndFrame{kMessageErrors, "frame-end"};
+inline constexpr Call kBeginFrame{kMessageErrors, "frame-begin"};
+inline constexpr Call kAddPayload{kMessageErrors, "payload"};
+inline constexpr Call kEndFrame{kMessageErrors, "frame-end"};
 
 // `config` is valid.
 zwsmessagestate initialMessageState(const zwsmessageconfig& config);
@@ -34,7 +34,7 @@ class MessageSteps {
   uint32 rsvInEffect() const;
 
   Failed fail(zerrkind kind, const zwsmessageerrorinfo& info, cstr message);
-  Failed failProtocol(zwsmessageerror code, size_t offset, cstr message);
+  Failed failPeer(zwsmessageerror code, size_t offset, cstr message);
   Failed failUtf8(size_t offset, cstr message);
 
   zwsmessagestate& state_;

@@ -14,8 +14,8 @@ constexpr zwsmessageconfig defaultsFor(size_t maxSize) {
 }
 
 void initConfig(zwsmessageconfig* config, size_t maxSize) {
-  Operation{kMessageErrors, "config-init"}.init(config, defaultsFor(maxSize),
-                                                "WebSocket message configuration range is invalid");
+  initRecord(Call{kMessageErrors, "config-init"}, config, defaultsFor(maxSize),
+             "WebSocket message configuration range is invalid");
 }
 
 bool isValid(const zwsmessageconfig& config) {
@@ -29,8 +29,8 @@ bool isInitialized(const zwsmessagestate& state) {
 // One exported step. It works on a copy of the caller's state, and reports to the caller's record.
 class PublicStep {
  public:
-  PublicStep(const Operation& operation, zwsmessagestate* target, zwsmessageerrorinfo* error)
-      : operation_(operation), target_(target), error_(error) {}
+  PublicStep(const Call& call, zwsmessagestate* target, zwsmessageerrorinfo* error)
+      : call_(call), target_(target), error_(error) {}
 
   // `inputs` and `output` are the arguments besides the two records.
   bool load(Arguments inputs, Argument output, cstr refusal) {
@@ -42,14 +42,14 @@ class PublicStep {
     auto clashes = [&](const Argument& other) { return other.overlaps(error); };
     bool writable = error.valid() && std::ranges::none_of(inputs, clashes) && !clashes(target_);
     if (writable && !clashes(output)) report({ZWS_MESSAGE_ERROR_ARGUMENT, 0, ZRT_NPOS});
-    return operation_.refuse(refusal);
+    return call_.refuse(refusal);
   }
 
   bool requireTurn(bool inFrame, cstr message) {
     bool usable = isInitialized(state) && !state.Failed && !state.Closed;
     if (usable && state.FrameActive == inFrame) return true;
     report({ZWS_MESSAGE_ERROR_STATE, 0, state.Size});
-    return operation_.fail(ZERR_STATE, ZWS_MESSAGE_ERROR_STATE, message);
+    return call_.fail(ZERR_STATE, ZWS_MESSAGE_ERROR_STATE, message);
   }
 
   bool commit(bool succeeded) {
@@ -70,7 +70,7 @@ class PublicStep {
     if (error_) storeUnaligned(error_, info);
   }
 
-  const Operation& operation_;
+  const Call& call_;
   zwsmessagestate* target_;
   zwsmessageerrorinfo* error_;
 };
@@ -84,7 +84,7 @@ void zrtWsMessageConfigInitSafe(zwsmessageconfig* config) {
 }
 
 bool zrtWsMessageInit(zwsmessagestate* state, const zwsmessageconfig* given) {
-  constexpr Operation kInit{kMessageErrors, "init"};
+  constexpr Call kInit{kMessageErrors, "init"};
   if (!areUsable({Argument::optional(given)}, {state})) {
     return kInit.refuse("WebSocket message init ranges are invalid or overlap");
   }
@@ -98,7 +98,7 @@ bool zrtWsMessageInit(zwsmessagestate* state, const zwsmessageconfig* given) {
 }
 
 void zrtWsMessageReset(zwsmessagestate* target) {
-  constexpr Operation kReset{kMessageErrors, "reset"};
+  constexpr Call kReset{kMessageErrors, "reset"};
   if (!areUsable({target})) {
     kReset.refuse("WebSocket message state range is invalid");
   } else if (zwsmessagestate state = loadUnaligned(target); isInitialized(state)) {

@@ -63,52 +63,51 @@ bool readWindow(const zhttpparam& given, uint8& bits) {
   return false;
 }
 
-bool readParameter(const zhttpparam& given, Side side, const Operation& operation,
-                   zwsdeflate& deflate) {
+bool readParameter(const zhttpparam& given, Side side, const Call& call, zwsdeflate& deflate) {
   const Parameter* known = std::ranges::find_if(kParameters, [&](const Parameter& each) {
     return ascii::equalFold(each.name, asText(given.Name));
   });
   if (known == std::end(kParameters)) {
-    return operation.failPeer(ZWS_DEFLATE_ERROR_PARAMETER, "unknown permessage-deflate parameter");
+    return call.failPeer(ZWS_DEFLATE_ERROR_PARAMETER, "unknown permessage-deflate parameter");
   }
   bool valued = given.Flags & ZHTTP_PARAM_HAS_VALUE;
   if (valued && !known->window) {
-    return operation.failPeer(ZWS_DEFLATE_ERROR_PARAMETER, known->badValue);
+    return call.failPeer(ZWS_DEFLATE_ERROR_PARAMETER, known->badValue);
   }
   if (deflate.Flags & known->flag) {
-    return Operation{kDeflateErrors, "parse"}.failPeer(ZWS_DEFLATE_ERROR_DUPLICATE,
-                                                       "duplicate permessage-deflate parameter");
+    return Call{kDeflateErrors, "parse"}.failPeer(ZWS_DEFLATE_ERROR_DUPLICATE,
+                                                  "duplicate permessage-deflate parameter");
   }
   deflate.Flags |= known->flag;
   if (!valued && known->flag == ZWS_DEFLATE_CLIENT_MAX_WINDOW) {
     deflate.Flags |= ZWS_DEFLATE_CLIENT_MAX_WINDOW_ANY;
     return side == Side::kOffer ||
-           operation.failPeer(ZWS_DEFLATE_ERROR_WINDOW,
-                              "client_max_window_bits response requires a value");
+           call.failPeer(ZWS_DEFLATE_ERROR_WINDOW,
+                         "client_max_window_bits response requires a value");
   }
   return !known->window || readWindow(given, deflate.*known->window) ||
-         operation.failPeer(ZWS_DEFLATE_ERROR_WINDOW, known->badValue);
+         call.failPeer(ZWS_DEFLATE_ERROR_WINDOW, known->badValue);
 }
 
 bool parse(const zwsextension* extension, zwsdeflate* result, Side side, cstr name) {
-  Operation operation{kDeflateErrors, name};
+  Call call{kDeflateErrors, name};
   if (!areUsable({extension}, {result})) {
-    return operation.refuse("invalid permessage-deflate parse arguments");
+    return call.refuse("invalid permessage-deflate parse arguments");
   }
   if (!areUsable({Argument::views(extension, 1)}, {result})) {
-    return operation.refuse("invalid permessage-deflate borrowed ranges");
+    return call.refuse("invalid permessage-deflate borrowed ranges");
   }
   if (!zrtWsDeflateIs(extension)) {
-    return operation.failPeer(ZWS_DEFLATE_ERROR_EXTENSION, "extension is not permessage-deflate");
+    return call.failPeer(ZWS_DEFLATE_ERROR_EXTENSION, "extension is not permessage-deflate");
   }
   zwsdeflate deflate = kPlain;
   zhttpparam parameter;
   size_t offset = 0;
   while (zhttpnext next = zrtWsExtensionParamNext(extension, &offset, &parameter)) {
     if (next == ZHTTP_NEXT_ERROR) {
-      return operation.wrap(ZWS_DEFLATE_ERROR_PARAMETER, "invalid permessage-deflate parameter");
+      return call.wrap(ZWS_DEFLATE_ERROR_PARAMETER, "invalid permessage-deflate parameter");
     }
-    if (!readParameter(parameter, side, operation, deflate)) return false;
+    if (!readParameter(parameter, side, call, deflate)) return false;
   }
   storeUnaligned(result, deflate);
   return true;
@@ -116,14 +115,14 @@ bool parse(const zwsextension* extension, zwsdeflate* result, Side side, cstr na
 
 bool write(const zwsdeflate* source, Side side, cstr name, void* output, size_t capacity,
            size_t* size) {
-  Operation operation{kDeflateErrors, name};
+  Call call{kDeflateErrors, name};
   if (!areUsable({source}, {size}) || !areUsable({{output, capacity}})) {
-    return operation.refuse("invalid permessage-deflate write arguments");
+    return call.refuse("invalid permessage-deflate write arguments");
   }
   zwsdeflate deflate = loadUnaligned(source);
-  if (!isValid(deflate, side)) return operation.refuse("invalid permessage-deflate configuration");
+  if (!isValid(deflate, side)) return call.refuse("invalid permessage-deflate configuration");
   if (!areUsable({source, size}, {{output, capacity}})) {
-    return operation.refuse("permessage-deflate output overlaps its inputs");
+    return call.refuse("permessage-deflate output overlaps its inputs");
   }
   uint8 text[ZWS_DEFLATE_MAX_SIZE];
   ByteWriter writer(text);
@@ -136,15 +135,15 @@ bool write(const zwsdeflate* source, Side side, cstr name, void* output, size_t 
     writer.put('=');
     writer.put(kWindowTexts[deflate.*parameter.window - ZWS_DEFLATE_WINDOW_MIN]);
   }
-  return operation.deliver(writer.written(), output, capacity, size, ZWS_DEFLATE_ERROR_OUTPUT,
-                           "permessage-deflate output is too small");
+  return deliver(call, writer.written(), output, capacity, size, ZWS_DEFLATE_ERROR_OUTPUT,
+                 "permessage-deflate output is too small");
 }
 
 }  // namespace
 
 void zrtWsDeflateInit(zwsdeflate* deflate) {
-  Operation{kDeflateErrors, "config-init"}.init(deflate, kPlain,
-                                                "invalid permessage-deflate configuration range");
+  initRecord(Call{kDeflateErrors, "config-init"}, deflate, kPlain,
+             "invalid permessage-deflate configuration range");
 }
 
 bool zrtWsDeflateIs(const zwsextension* extension) {
@@ -171,7 +170,7 @@ bool zrtWsDeflateResponseWrite(const zwsdeflate* response, void* output, size_t 
 }
 
 bool zrtWsDeflateAccept(const zwsdeflate* source, zwsdeflate* response) {
-  constexpr Operation kAccept{kDeflateErrors, "accept"};
+  constexpr Call kAccept{kDeflateErrors, "accept"};
   if (!areUsable({source, response}) || Region::of(source).overlapsPartly(Region::of(response))) {
     return kAccept.refuse("invalid permessage-deflate offer or response output");
   }
@@ -183,7 +182,7 @@ bool zrtWsDeflateAccept(const zwsdeflate* source, zwsdeflate* response) {
 }
 
 bool zrtWsDeflateResponseCheck(const zwsdeflate* givenOffer, const zwsdeflate* givenResponse) {
-  constexpr Operation kCheck{kDeflateErrors, "response-check"};
+  constexpr Call kCheck{kDeflateErrors, "response-check"};
   zwsdeflate offer, response;
   if (!areUsable({givenOffer, givenResponse}) ||
       !isValid(offer = loadUnaligned(givenOffer), Side::kOffer) ||
@@ -205,7 +204,7 @@ bool zrtWsDeflateResponseCheck(const zwsdeflate* givenOffer, const zwsdeflate* g
 
 bool zrtWsDeflateDirection(const zwsdeflate* source, zwsrole role, bool send,
                            zwsdeflatedirection* direction) {
-  constexpr Operation kDirection{kDeflateErrors, "direction"};
+  constexpr Call kDirection{kDeflateErrors, "direction"};
   if (!areUsable({source}, {direction}) || !isRole(role)) {
     return kDirection.refuse("invalid permessage-deflate direction arguments");
   }

@@ -6,7 +6,7 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kAttach{kStreamErrors, "attach-websocket"};
+constexpr Call kAttach{kStreamErrors, "attach-websocket"};
 
 class OverTcp final : public zwsstream {
  public:

@@ -7,7 +7,7 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kAttach{kStreamErrors, "attach-websocket-tls"};
+constexpr Call kAttach{kStreamErrors, "attach-websocket-tls"};
 
 class OverTls final : public zwsstream {
  public:

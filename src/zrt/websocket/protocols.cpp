@@ -6,8 +6,8 @@
 namespace zrt::websocket {
 namespace {
 
-constexpr Operation kIterate{kHandshakeErrors, "iterate-websocket-protocol"};
-constexpr Operation kSelect{kHandshakeErrors, "select-websocket-protocol"};
+constexpr Call kIterate{kHandshakeErrors, "iterate-websocket-protocol"};
+constexpr Call kSelect{kHandshakeErrors, "select-websocket-protocol"};
 constexpr cstr kBadList = "invalid Sec-WebSocket-Protocol list";
 
 // Unlike other lists of HTTP, this one has no empty elements.

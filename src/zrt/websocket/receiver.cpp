@@ -47,7 +47,7 @@ Receiver::Progress Receiver::takeHead(ByteSpan& input) {
       return beginFrame() ? kMoved : kFailed;
     default:
       closeCode_ = zrtErrorIs(zrtGetError(), ZERR_RANGE) ? ZWS_CLOSE_TOO_BIG : ZWS_CLOSE_PROTOCOL;
-      return Operation{kStreamErrors, "read-websocket-frame"}
+      return Call{kStreamErrors, "read-websocket-frame"}
           .wrap(ZWS_STREAM_ERROR_FRAME, "WebSocket frame header is invalid")
           .as(kFailed);
   }
@@ -126,14 +126,14 @@ bool Receiver::endFrame() {
 
 Failed Receiver::failRules(const MessageSteps& steps, cstr operation, cstr message) {
   closeCode_ = steps.fault.CloseCode ? steps.fault.CloseCode : uint16{ZWS_CLOSE_PROTOCOL};
-  return Operation{kStreamErrors, operation}.wrap(ZWS_STREAM_ERROR_MESSAGE, message);
+  return Call{kStreamErrors, operation}.wrap(ZWS_STREAM_ERROR_MESSAGE, message);
 }
 
 Failed Receiver::failInflater(cstr operation, cstr message) {
   if (closeCode_) return {};  // What it put out broke the rules, and that is reported.
   bool tooBig = zrtErrorFind(zrtGetError(), kDeflateErrors.name, ZWS_DEFLATE_ERROR_LIMIT);
   closeCode_ = tooBig ? ZWS_CLOSE_TOO_BIG : ZWS_CLOSE_INVALID_DATA;
-  return Operation{kStreamErrors, operation}.wrap(ZWS_STREAM_ERROR_MESSAGE, message);
+  return Call{kStreamErrors, operation}.wrap(ZWS_STREAM_ERROR_MESSAGE, message);
 }
 
 }  // namespace zrt::websocket

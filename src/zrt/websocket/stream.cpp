@@ -6,7 +6,7 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kAttach{kStreamErrors, "attach-websocket"};
+constexpr Call kAttach{kStreamErrors, "attach-websocket"};
 
 SendBudget budgetOf(const zwsstreamconfig& config) {
   return {config.SendLimit, config.ControlReserve, config.Role == ZWS_ROLE_CLIENT};
@@ -66,7 +66,7 @@ bool zwsstream::allocate() {
   if (!config_.DeflateEnabled) return true;
   deflater_.reset(zrtWsDeflaterCreate(&config_.Deflater));
   return (deflater_ && receiver_.enableInflater(config_.Inflater)) ||
-         Operation{kStreamErrors, "attach-websocket-deflate"}.wrap(
+         Call{kStreamErrors, "attach-websocket-deflate"}.wrap(
              ZWS_STREAM_ERROR_MEMORY, "WebSocket compression state allocation failed");
 }
 

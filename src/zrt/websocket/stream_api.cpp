@@ -9,7 +9,7 @@ namespace {
 constexpr cstr kSendMessage = "send-websocket-message";
 
 Failed refuse(cstr operation, cstr message) {
-  return Operation{kStreamErrors, operation}.refuse(message);
+  return Call{kStreamErrors, operation}.refuse(message);
 }
 
 bool checkRange(const zwsstream* stream, cstr operation) {
@@ -47,8 +47,8 @@ void zrtWsStreamConfigInit(zwsstreamconfig* result) {
   zrtWsDeflateInit(&config.Deflate);
   zrtWsInflaterConfigInit(&config.Inflater);
   zrtWsDeflaterConfigInit(&config.Deflater);
-  Operation{kStreamErrors, "config-init-websocket"}.init(
-      result, config, "WebSocket connection configuration range is invalid");
+  initRecord(Call{kStreamErrors, "config-init-websocket"}, result, config,
+             "WebSocket connection configuration range is invalid");
 }
 
 bool zrtWsStreamConfigValid(const zwsstreamconfig* source) {
@@ -146,9 +146,9 @@ void zrtWsStreamPause(zwsstream* stream) {
 }
 
 bool zrtWsStreamResume(zwsstream* stream) {
-  constexpr Operation kResume{kStreamErrors, "resume-websocket-read"};
+  constexpr Call kResume{kStreamErrors, "resume-websocket-read"};
   if (!stream) return kResume.refuse("WebSocket connection is null");
-  if (!checkRange(stream, kResume.name)) return false;
+  if (!checkRange(stream, kResume.operation)) return false;
   if (stream->state() == ZWS_STREAM_CLOSED) {
     return kResume.fail(ZERR_CLOSED, ZWS_STREAM_ERROR_STATE, "WebSocket connection is closed");
   }

@@ -6,7 +6,7 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kClose{kStreamErrors, "close-websocket"};
+constexpr Call kClose{kStreamErrors, "close-websocket"};
 constexpr uint32 kExchanged = ZWS_STREAM_CLOSE_SENT | ZWS_STREAM_CLOSE_RECEIVED;
 
 }  // namespace

@@ -11,13 +11,13 @@ using net::kLargestPooledBlock;
 
 namespace {
 
-constexpr Operation kMessage{kStreamErrors, "send-websocket-message"};
-constexpr Operation kCompress{kStreamErrors, "compress-websocket-message"};
-constexpr Operation kFrame{kStreamErrors, "send-websocket-frame"};
-constexpr Operation kWriteFrame{kStreamErrors, "write-websocket-frame"};
+constexpr Call kMessage{kStreamErrors, "send-websocket-message"};
+constexpr Call kCompress{kStreamErrors, "compress-websocket-message"};
+constexpr Call kFrame{kStreamErrors, "send-websocket-frame"};
+constexpr Call kWriteFrame{kStreamErrors, "write-websocket-frame"};
 
-znetresult failLimit(const Operation& operation, cstr message) {
-  return operation.fail(ZERR_RANGE, ZWS_STREAM_ERROR_LIMIT, message).as(ZNET_RESULT_ERROR);
+znetresult failLimit(const Call& call, cstr message) {
+  return call.fail(ZERR_RANGE, ZWS_STREAM_ERROR_LIMIT, message).as(ZNET_RESULT_ERROR);
 }
 
 znetresult failFrameMemory() {
@@ -161,7 +161,7 @@ znetresult zwsstream::sendWithoutCopy(zwsopcode opcode, const znetref& payload) 
   if (result != ZNET_RESULT_OK) return result;
   Owned<uint8> head(static_cast<uint8*>(zrtMalloc(ZWS_FRAME_HEAD_MAX)));
   if (!head) {
-    return Operation{kStreamErrors, "write-websocket-ref"}
+    return Call{kStreamErrors, "write-websocket-ref"}
         .wrap(ZWS_STREAM_ERROR_MEMORY, "WebSocket reference frame header allocation failed")
         .as(ZNET_RESULT_ERROR);
   }
@@ -169,7 +169,7 @@ znetresult zwsstream::sendWithoutCopy(zwsopcode opcode, const znetref& payload) 
   znetref both[] = {{head.get(), size, zrtNetReleaseFreeProc}, payload};
   result = zrtNetStreamSendRefs(&tcp(), both, std::size(both));
   if (result == ZNET_RESULT_ERROR) {
-    kFrame.wrap(ZWS_STREAM_ERROR_SEND, "TCP rejected a WebSocket reference frame");
+    kFrame.wrap(ZWS_STREAM_ERROR_SEND, "TCP rejected a WebSocket reference frame", ZERR_PROTOCOL);
   } else if (result == ZNET_RESULT_OK) {
     head.release();
     drainOwed_ = true;
@@ -179,8 +179,8 @@ znetresult zwsstream::sendWithoutCopy(zwsopcode opcode, const znetref& payload) 
 
 // A transport that is ending takes no reply, but what it has brought is still delivered.
 bool zwsstream::checkReplied(znetresult result, cstr operation, cstr message) {
-  Operation reply{kStreamErrors, operation};
-  if (result == ZNET_RESULT_ERROR) return reply.wrap(ZWS_STREAM_ERROR_SEND, message);
+  Call reply{kStreamErrors, operation};
+  if (result == ZNET_RESULT_ERROR) return reply.wrap(ZWS_STREAM_ERROR_SEND, message, ZERR_PROTOCOL);
   return result != ZNET_RESULT_AGAIN || reply.fail(ZERR_AGAIN, ZWS_STREAM_ERROR_SEND, message);
 }
 

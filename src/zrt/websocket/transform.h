@@ -68,8 +68,7 @@ class Transform {
     if (self->stage_ != kIdle) return failState("begin", "WebSocket %s is busy or failed");
     self->stage_ = kFailed;
     if (compressed && !self->codec_ && !self->createCodec()) {
-      return Operation{kDeflateErrors, Name("begin").text}.wrap(ZWS_DEFLATE_ERROR_CODEC,
-                                                                Self::kNoCodec);
+      return Call{kDeflateErrors, Name("begin").text}.wrap(ZWS_DEFLATE_ERROR_CODEC, Self::kNoCodec);
     }
     self->outlet_.restart(self->config_.OutputLimit);
     self->compressed_ = compressed;

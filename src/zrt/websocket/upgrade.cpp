@@ -5,27 +5,26 @@
 namespace zrt::websocket {
 
 bool UpgradeHead::load(const zhttp1head* source, zhttpkind kind, const zwsupgrade* result,
-                       const Operation& operation) {
-  if (!areUsable({source})) return operation.refuse("WebSocket HTTP/1 Head range is invalid");
+                       const Call& call) {
+  if (!areUsable({source})) return call.refuse("WebSocket HTTP/1 Head range is invalid");
   static_cast<zhttp1head&>(*this) = loadUnaligned(source);
   Argument array(Fields, FieldCount * sizeof *Fields);
   if (Kind != kind || FieldCount > FieldCapacity || FieldCount > SIZE_MAX / sizeof *Fields ||
       !areUsable({array, Method, Target, Reason})) {
-    return operation.refuse("WebSocket HTTP/1 Head is incomplete or has the wrong kind");
+    return call.refuse("WebSocket HTTP/1 Head is incomplete or has the wrong kind");
   }
   Argument texts = Argument::views(Fields, FieldCount);
   auto wellFormed = [](const zhttpfield& field) {
     return http::isToken(asText(field.Name)) && http::isFieldValue(asText(field.Value));
   };
   if (!texts.valid() || !std::ranges::all_of(fields(), wellFormed)) {
-    return operation.fail(ZERR_ARGUMENT, ZWS_HANDSHAKE_ERROR_FIELD,
-                          "WebSocket HTTP/1 Head contains an invalid field");
+    return call.fail(ZERR_ARGUMENT, ZWS_HANDSHAKE_ERROR_FIELD,
+                     "WebSocket HTTP/1 Head contains an invalid field");
   }
   if (!areUsable({array, Method, Target, Reason}, {result})) {
-    return operation.refuse("WebSocket Upgrade output overlaps HTTP input");
+    return call.refuse("WebSocket Upgrade output overlaps HTTP input");
   }
-  return !texts.overlaps(result) ||
-         operation.refuse("WebSocket Upgrade output overlaps a Header field");
+  return !texts.overlaps(result) || call.refuse("WebSocket Upgrade output overlaps a Header field");
 }
 
 size_t UpgradeHead::count(std::string_view name) const {
@@ -68,7 +67,7 @@ using namespace zrt;
 using namespace zrt::websocket;
 
 bool zrtWsUpgradeStreamConfig(zwsstreamconfig* result, zwsrole role, const zwsupgrade* source) {
-  constexpr Operation kConfigure{kHandshakeErrors, "config-websocket-upgrade-stream"};
+  constexpr Call kConfigure{kHandshakeErrors, "config-websocket-upgrade-stream"};
   if (!areUsable({source}, {result}) || !isRole(role)) {
     return kConfigure.refuse("WebSocket Upgrade Stream configuration input is invalid");
   }

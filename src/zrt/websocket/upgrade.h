@@ -21,7 +21,7 @@ class UpgradeHead : public zhttp1head {
  public:
   // Checks the head, which may be hand-made, and that `result` lies apart from it.
   [[nodiscard]] bool load(const zhttp1head* source, zhttpkind kind, const zwsupgrade* result,
-                          const Operation& operation);
+                          const Call& call);
 
   http::Fields fields() const { return {Fields, FieldCount}; }
   size_t count(std::string_view name) const;
@@ -46,6 +46,11 @@ class UpgradeHead : public zhttp1head {
     return true;
   }
 };
+
+// A rule for the peer's head.
+[[nodiscard]] inline bool require(const Call& call, bool holds, int32 code, cstr message) {
+  return holds || call.failPeer(code, message);
+}
 
 // Makes a response that passes its check a part of the result.
 [[nodiscard]] bool agreeOnDeflate(const zwsdeflate& offer, const zwsdeflate& response,

@@ -6,67 +6,67 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kCheck{kHandshakeErrors, "check-websocket-response"};
+constexpr Call kCheck{kHandshakeErrors, "check-websocket-response"};
 
 constexpr zwsupgradeclientconfig kNothingOffered = {
     .Deflate = {0, ZWS_DEFLATE_WINDOW_MAX, ZWS_DEFLATE_WINDOW_MAX}};
 
 bool checkHead(const UpgradeHead& head, zstrview key) {
   const zstrview* accept = head.only(kAcceptField);
-  return kCheck.require(head.Version == ZHTTP_VERSION_1_1, ZWS_HANDSHAKE_ERROR_VERSION,
-                        "WebSocket response requires HTTP/1.1") &&
-         kCheck.require(head.Status == ZHTTP_STATUS_SWITCHING_PROTOCOLS, ZWS_HANDSHAKE_ERROR_STATUS,
-                        "WebSocket response status is not 101") &&
-         kCheck.require(head.upgradesToWebSocket(true), ZWS_HANDSHAKE_ERROR_UPGRADE,
-                        "WebSocket response Upgrade field is not exactly websocket") &&
-         kCheck.require(head.connectionUpgrades(), ZWS_HANDSHAKE_ERROR_CONNECTION,
-                        "WebSocket response Connection field does not select Upgrade") &&
-         kCheck.require(accept, ZWS_HANDSHAKE_ERROR_ACCEPT,
-                        "WebSocket response Accept is missing or repeated") &&
-         kCheck.require(zrtWsAcceptValid(key, *accept), ZWS_HANDSHAKE_ERROR_ACCEPT,
-                        "WebSocket response Accept is invalid") &&
-         kCheck.require(!head.hasBodyFraming(), ZWS_HANDSHAKE_ERROR_BODY,
-                        "WebSocket 101 response contains HTTP body framing");
+  return require(kCheck, head.Version == ZHTTP_VERSION_1_1, ZWS_HANDSHAKE_ERROR_VERSION,
+                 "WebSocket response requires HTTP/1.1") &&
+         require(kCheck, head.Status == ZHTTP_STATUS_SWITCHING_PROTOCOLS,
+                 ZWS_HANDSHAKE_ERROR_STATUS, "WebSocket response status is not 101") &&
+         require(kCheck, head.upgradesToWebSocket(true), ZWS_HANDSHAKE_ERROR_UPGRADE,
+                 "WebSocket response Upgrade field is not exactly websocket") &&
+         require(kCheck, head.connectionUpgrades(), ZWS_HANDSHAKE_ERROR_CONNECTION,
+                 "WebSocket response Connection field does not select Upgrade") &&
+         require(kCheck, accept, ZWS_HANDSHAKE_ERROR_ACCEPT,
+                 "WebSocket response Accept is missing or repeated") &&
+         require(kCheck, zrtWsAcceptValid(key, *accept), ZWS_HANDSHAKE_ERROR_ACCEPT,
+                 "WebSocket response Accept is invalid") &&
+         require(kCheck, !head.hasBodyFraming(), ZWS_HANDSHAKE_ERROR_BODY,
+                 "WebSocket 101 response contains HTTP body framing");
 }
 
 bool checkExtensions(const UpgradeHead& head, const zwsupgradeclientconfig& config,
                      zwsupgrade& upgrade) {
   constexpr auto kCode = ZWS_HANDSHAKE_ERROR_EXTENSION;
   if (!config.EnableDeflate) {
-    return kCheck.require(head.count(kExtensionsField) == 0, kCode,
-                          "WebSocket response selected an unoffered extension");
+    return require(kCheck, head.count(kExtensionsField) == 0, kCode,
+                   "WebSocket response selected an unoffered extension");
   }
   bool valid = head.forEachExtension([&](const zwsextension& extension) {
     zwsdeflate response;
-    return kCheck.require(zrtWsDeflateIs(&extension), kCode,
-                          "WebSocket response selected an unsupported extension") &&
-           kCheck.require(!upgrade.DeflateEnabled, kCode,
-                          "WebSocket response repeats permessage-deflate") &&
+    return require(kCheck, zrtWsDeflateIs(&extension), kCode,
+                   "WebSocket response selected an unsupported extension") &&
+           require(kCheck, !upgrade.DeflateEnabled, kCode,
+                   "WebSocket response repeats permessage-deflate") &&
            ((zrtWsDeflateResponseParse(&extension, &response) &&
              agreeOnDeflate(config.Deflate, response, upgrade)) ||
             kCheck.wrap(kCode, "WebSocket permessage-deflate response violates the offer"));
   });
   if (!valid) return kCheck.wrap(kCode, "WebSocket extension response is invalid");
-  return kCheck.require(upgrade.DeflateEnabled || !config.RequireDeflate, kCode,
-                        "WebSocket response omitted required compression");
+  return require(kCheck, upgrade.DeflateEnabled || !config.RequireDeflate, kCode,
+                 "WebSocket response omitted required compression");
 }
 
 bool checkSubprotocol(const UpgradeHead& head, zstrview offered, zstrview& selected) {
   const zstrview* value = head.only(kProtocolField);
   if (!value) {
-    return kCheck.require(head.count(kProtocolField) == 0, ZWS_HANDSHAKE_ERROR_PROTOCOL,
-                          "WebSocket response repeats the selected protocol");
+    return require(kCheck, head.count(kProtocolField) == 0, ZWS_HANDSHAKE_ERROR_PROTOCOL,
+                   "WebSocket response repeats the selected protocol");
   }
   selected = *value;
-  return kCheck.require(zrtWsProtocolsHas(offered, selected), ZWS_HANDSHAKE_ERROR_PROTOCOL,
-                        "WebSocket response selected an unoffered protocol");
+  return require(kCheck, zrtWsProtocolsHas(offered, selected), ZWS_HANDSHAKE_ERROR_PROTOCOL,
+                 "WebSocket response selected an unoffered protocol");
 }
 
 }  // namespace
 
 void zrtWsUpgradeClientConfigInit(zwsupgradeclientconfig* config) {
-  Operation{kHandshakeErrors, "config-init-websocket-upgrade-client"}.init(
-      config, kNothingOffered, "WebSocket Upgrade client configuration range is invalid");
+  initRecord(Call{kHandshakeErrors, "config-init-websocket-upgrade-client"}, config,
+             kNothingOffered, "WebSocket Upgrade client configuration range is invalid");
 }
 
 bool zrtWsUpgradeClientConfigValid(const zwsupgradeclientconfig* source) {

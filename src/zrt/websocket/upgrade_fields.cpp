@@ -7,43 +7,42 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kRequest{kHandshakeErrors, "write-websocket-upgrade-request-fields"};
-constexpr Operation kResponse{kHandshakeErrors, "write-websocket-upgrade-response-fields"};
+constexpr Call kRequest{kHandshakeErrors, "write-websocket-upgrade-request-fields"};
+constexpr Call kResponse{kHandshakeErrors, "write-websocket-upgrade-response-fields"};
 
 constexpr zhttpfield field(std::string_view name, zstrview value) { return {strView(name), value}; }
 
 constexpr zhttpfield kUpgrade = field("Upgrade", strView("websocket"));
 constexpr zhttpfield kConnection = field("Connection", strView("Upgrade"));
 
-bool checkInput(const Operation& operation, zstrview first, zstrview protocols,
-                zstrview extensions) {
+bool checkInput(const Call& call, zstrview first, zstrview protocols, zstrview extensions) {
   if (!areUsable({first, extensions}) || !zrtWsProtocolsValid(protocols) ||
       !http::isFieldValue(asText(extensions))) {
-    return operation.refuse("WebSocket Upgrade field input is invalid");
+    return call.refuse("WebSocket Upgrade field input is invalid");
   }
   size_t count;
   return zrtWsExtensionCount(extensions, &count) ||
-         operation.fail(ZERR_VALUE, ZWS_HANDSHAKE_ERROR_EXTENSION,
-                        "WebSocket extension field is invalid");
+         call.fail(ZERR_VALUE, ZWS_HANDSHAKE_ERROR_EXTENSION,
+                   "WebSocket extension field is invalid");
 }
 
 // Leaves out the fields without a value.
-bool deliver(const Operation& operation, std::initializer_list<zhttpfield> all, zhttpfield* output,
+bool deliver(const Call& call, std::initializer_list<zhttpfield> all, zhttpfield* output,
              size_t capacity, size_t* count) {
   Argument room(output, capacity * sizeof *output);
   if (capacity > SIZE_MAX / sizeof *output || !areUsable({}, {room, count})) {
-    return operation.refuse("WebSocket Upgrade field output is invalid");
+    return call.refuse("WebSocket Upgrade field output is invalid");
   }
   if (!areUsable({Argument::views(all.begin(), all.size())}, {room, count})) {
-    return operation.refuse("WebSocket Upgrade field output overlaps input text");
+    return call.refuse("WebSocket Upgrade field output overlaps input text");
   }
   auto present = [](const zhttpfield& each) { return each.Value.Size != 0; };
   size_t needed = std::ranges::count_if(all, present);
   storeUnaligned(count, needed);
   if (!output) return true;
   if (capacity < needed) {
-    return operation.fail(ZERR_RANGE, ZWS_HANDSHAKE_ERROR_OUTPUT,
-                          "WebSocket Upgrade field capacity is insufficient");
+    return call.fail(ZERR_RANGE, ZWS_HANDSHAKE_ERROR_OUTPUT,
+                     "WebSocket Upgrade field capacity is insufficient");
   }
   for (const zhttpfield& each : all) {
     if (present(each)) storeUnaligned(output++, each);

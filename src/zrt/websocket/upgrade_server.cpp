@@ -7,7 +7,7 @@ using namespace zrt::websocket;
 
 namespace {
 
-constexpr Operation kCheck{kHandshakeErrors, "check-websocket-request"};
+constexpr Call kCheck{kHandshakeErrors, "check-websocket-request"};
 
 bool selectSubprotocol(const UpgradeHead& head, zstrview spoken, zstrview& selected) {
   ProtocolNames names;
@@ -41,24 +41,25 @@ bool hasBody(const UpgradeHead& head) {
 
 bool checkHead(const UpgradeHead& head) {
   const zstrview *host = head.only("Host"), *key = head.only(kKeyField);
-  return kCheck.require(head.MethodCode == ZHTTP_METHOD_GET, ZWS_HANDSHAKE_ERROR_METHOD,
-                        "WebSocket Upgrade method is not GET") &&
-         kCheck.require(head.Version == ZHTTP_VERSION_1_1, ZWS_HANDSHAKE_ERROR_VERSION,
-                        "WebSocket Upgrade requires HTTP/1.1") &&
-         kCheck.require(host, ZWS_HANDSHAKE_ERROR_HOST,
-                        "WebSocket Upgrade requires exactly one Host") &&
-         kCheck.require(isHost(*host), ZWS_HANDSHAKE_ERROR_HOST,
-                        "WebSocket Upgrade Host is invalid") &&
-         kCheck.require(head.upgradesToWebSocket(false), ZWS_HANDSHAKE_ERROR_UPGRADE,
-                        "WebSocket Upgrade field is missing or invalid") &&
-         kCheck.require(head.connectionUpgrades(), ZWS_HANDSHAKE_ERROR_CONNECTION,
-                        "WebSocket Connection field does not select Upgrade") &&
-         kCheck.require(isOurVersion(head.only(kVersionField)), ZWS_HANDSHAKE_ERROR_VERSION,
-                        "WebSocket version is missing, repeated or unsupported") &&
-         kCheck.require(key, ZWS_HANDSHAKE_ERROR_KEY, "WebSocket key is missing or repeated") &&
-         kCheck.require(zrtWsKeyValid(*key), ZWS_HANDSHAKE_ERROR_KEY, "WebSocket key is invalid") &&
-         kCheck.require(!hasBody(head), ZWS_HANDSHAKE_ERROR_BODY,
-                        "WebSocket Upgrade request contains HTTP body framing");
+  return require(kCheck, head.MethodCode == ZHTTP_METHOD_GET, ZWS_HANDSHAKE_ERROR_METHOD,
+                 "WebSocket Upgrade method is not GET") &&
+         require(kCheck, head.Version == ZHTTP_VERSION_1_1, ZWS_HANDSHAKE_ERROR_VERSION,
+                 "WebSocket Upgrade requires HTTP/1.1") &&
+         require(kCheck, host, ZWS_HANDSHAKE_ERROR_HOST,
+                 "WebSocket Upgrade requires exactly one Host") &&
+         require(kCheck, isHost(*host), ZWS_HANDSHAKE_ERROR_HOST,
+                 "WebSocket Upgrade Host is invalid") &&
+         require(kCheck, head.upgradesToWebSocket(false), ZWS_HANDSHAKE_ERROR_UPGRADE,
+                 "WebSocket Upgrade field is missing or invalid") &&
+         require(kCheck, head.connectionUpgrades(), ZWS_HANDSHAKE_ERROR_CONNECTION,
+                 "WebSocket Connection field does not select Upgrade") &&
+         require(kCheck, isOurVersion(head.only(kVersionField)), ZWS_HANDSHAKE_ERROR_VERSION,
+                 "WebSocket version is missing, repeated or unsupported") &&
+         require(kCheck, key, ZWS_HANDSHAKE_ERROR_KEY, "WebSocket key is missing or repeated") &&
+         require(kCheck, zrtWsKeyValid(*key), ZWS_HANDSHAKE_ERROR_KEY,
+                 "WebSocket key is invalid") &&
+         require(kCheck, !hasBody(head), ZWS_HANDSHAKE_ERROR_BODY,
+                 "WebSocket Upgrade request contains HTTP body framing");
 }
 
 // A client lists its offers by preference. One that we don't understand is passed over, like one
@@ -112,8 +113,8 @@ class DeflateChoice {
 }  // namespace
 
 void zrtWsUpgradeServerConfigInit(zwsupgradeserverconfig* config) {
-  Operation{kHandshakeErrors, "config-init-websocket-upgrade-server"}.init(
-      config, {}, "WebSocket Upgrade server configuration range is invalid");
+  initRecord(Call{kHandshakeErrors, "config-init-websocket-upgrade-server"}, config, {},
+             "WebSocket Upgrade server configuration range is invalid");
 }
 
 bool zrtWsUpgradeServerConfigValid(const zwsupgradeserverconfig* source) {

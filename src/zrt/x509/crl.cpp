@@ -7,25 +7,25 @@
 namespace zrt::x509 {
 namespace {
 
-bool readEntry(const Operation& op, const Der& value, zx509crlversion version,
-               zx509crlentry& entry) {
+bool readEntry(const DerCall& op, const Der& value, zx509crlversion version, zx509crlentry& entry) {
   DerReader fields(value);
   Der serial, date, extensions{};
   if (!value.is(kSequence) || !fields.next(serial) || !fields.next(date)) {
-    return op.refuse(X509_ERROR_CRL_ENTRY,
-                     "CRL entry must contain a serial number and revocation time", value.Raw);
+    return op.failPeer(X509_ERROR_CRL_ENTRY,
+                       "CRL entry must contain a serial number and revocation time", value.Raw);
   }
   if (!readSerial(op, serial, entry.Serial) || !readTime(op, date, entry.RevokedAt)) return false;
   if (fields.next(extensions)) {
     if (version != X509_CRL_VERSION_2) {
-      return op.refuse(X509_ERROR_VERSION, "CRL entry extensions require a v2 CRL", extensions.Raw);
+      return op.failPeer(X509_ERROR_VERSION, "CRL entry extensions require a v2 CRL",
+                         extensions.Raw);
     }
     if (!checkExtensions(op, extensions)) return false;
   }
   entry.Raw = value.Raw;
   entry.Extensions = extensions.Raw;
   return fields.done() ||
-         op.refuse(X509_ERROR_CRL_ENTRY, "CRL entry contains trailing fields", value.Raw);
+         op.failPeer(X509_ERROR_CRL_ENTRY, "CRL entry contains trailing fields", value.Raw);
 }
 
 class CrlParser {
@@ -39,33 +39,33 @@ class CrlParser {
       return false;
     }
     if (!whole.split(tbs, algorithm, signature)) {
-      return refuse(X509_ERROR_CRL,
-                    "CertificateList must contain exactly TBS, algorithm and signature", whole);
+      return failPeer(X509_ERROR_CRL,
+                      "CertificateList must contain exactly TBS, algorithm and signature", whole);
     }
     crl_.Raw = whole.Raw;
     if (!readTbs(tbs) || !readAlgorithm(op_, algorithm, crl_.SignatureAlgorithm)) return false;
     if (!sameBytes(algorithm.Raw, crl_.TbsSignature.Raw)) {
-      return refuse(X509_ERROR_ALGORITHM, "TBS and outer CRL signature AlgorithmIdentifier differ",
-                    algorithm);
+      return failPeer(X509_ERROR_ALGORITHM,
+                      "TBS and outer CRL signature AlgorithmIdentifier differ", algorithm);
     }
     return signature.asWholeBytes(crl_.Signature) ||
-           refuse(X509_ERROR_SIGNATURE, "CRL signature must be a nonempty octet-aligned BIT STRING",
-                  signature);
+           failPeer(X509_ERROR_SIGNATURE,
+                    "CRL signature must be a nonempty octet-aligned BIT STRING", signature);
   }
 
  private:
-  Refused refuse(zx509error code, cstr message, const Der& at) const {
-    return op_.refuse(code, message, at.Raw);
+  X509Failed failPeer(zx509error code, cstr message, const Der& at) const {
+    return op_.failPeer(code, message, at.Raw);
   }
 
   bool readTbs(const Der& tbs) {
     if (!tbs.is(kSequence) || tbs.empty()) {
-      return refuse(X509_ERROR_CRL, "TBSCertList is not a nonempty DER sequence", tbs);
+      return failPeer(X509_ERROR_CRL, "TBSCertList is not a nonempty DER sequence", tbs);
     }
     DerReader fields(tbs);
     auto take = [&](Der& field) {
       return fields.next(field) ||
-             refuse(X509_ERROR_CRL, "TBSCertList is missing a required field", tbs);
+             failPeer(X509_ERROR_CRL, "TBSCertList is missing a required field", tbs);
     };
     Der algorithm, issuer, thisUpdate, extra;
     bool complete = readVersion(fields) &&                                                  //
@@ -77,8 +77,8 @@ class CrlParser {
     crl_.Tbs = tbs.Raw;
     crl_.Issuer = issuer.Raw;
     return !fields.next(extra) ||
-           refuse(X509_ERROR_CRL,
-                  "TBSCertList optional fields are unknown, out of order or trailing", extra);
+           failPeer(X509_ERROR_CRL,
+                    "TBSCertList optional fields are unknown, out of order or trailing", extra);
   }
 
   bool readVersion(DerReader& fields) {
@@ -86,10 +86,10 @@ class CrlParser {
     Der field;
     if (!fields.next(kInteger, field)) return true;
     if (uint64 number; !field.asUnsigned(number) || number != 1) {
-      return refuse(X509_ERROR_VERSION, "an encoded CRL version must be v2", field);
+      return failPeer(X509_ERROR_VERSION, "an encoded CRL version must be v2", field);
     }
     crl_.Version = X509_CRL_VERSION_2;
-    return !fields.done() || op_.refuse(X509_ERROR_CRL, "TBSCertList ends after its version");
+    return !fields.done() || op_.failPeer(X509_ERROR_CRL, "TBSCertList ends after its version");
   }
 
   bool readNextUpdate(DerReader& fields) {
@@ -99,7 +99,7 @@ class CrlParser {
     if (!crl_.HasNextUpdate) return true;
     return readTime(op_, field, crl_.NextUpdate) &&
            (crl_.NextUpdate >= crl_.ThisUpdate ||
-            refuse(X509_ERROR_TIME, "CRL nextUpdate precedes thisUpdate", field));
+            failPeer(X509_ERROR_TIME, "CRL nextUpdate precedes thisUpdate", field));
   }
 
   bool readEntries(DerReader& fields) {
@@ -111,25 +111,25 @@ class CrlParser {
     for (Der value; entries.next(value);) {
       if (!readEntry(op_, value, crl_.Version, entry)) return false;
     }
-    return !list.empty() || refuse(X509_ERROR_CRL_ENTRY,
-                                   "an encoded revokedCertificates list must not be empty", list);
+    return !list.empty() || failPeer(X509_ERROR_CRL_ENTRY,
+                                     "an encoded revokedCertificates list must not be empty", list);
   }
 
   bool readExtensions(DerReader& fields) {
     Der field, list;
     if (!fields.next(constructed(0), field)) return true;
     if (crl_.Version != X509_CRL_VERSION_2) {
-      return refuse(X509_ERROR_VERSION, "CRL extensions require a v2 CRL", field);
+      return failPeer(X509_ERROR_VERSION, "CRL extensions require a v2 CRL", field);
     }
     if (!field.unwrap(list) || !list.is(kSequence)) {
-      return refuse(X509_ERROR_EXTENSION,
-                    "CRL extensions must explicitly wrap one Extensions sequence", field);
+      return failPeer(X509_ERROR_EXTENSION,
+                      "CRL extensions must explicitly wrap one Extensions sequence", field);
     }
     crl_.Extensions = list.Raw;
     return checkExtensions(op_, list);
   }
 
-  const Operation op_;
+  const DerCall op_;
   zx509crl& crl_;
 };
 
@@ -154,7 +154,7 @@ bool zrtX509CrlEntryInit(const zx509crl* crl, zx509crlcursor* cursor) {
   if (!crl || !cursor || !isValid(crl->Revoked)) return badArgument();
   Der list{};
   if (crl->Revoked.Size != 0 && !(DerReader(crl->Revoked).last(list) && list.is(kSequence))) {
-    return Operation{"x509-crl-entry-init"}.refuse(
+    return DerCall{"x509-crl-entry-init"}.failPeer(
         X509_ERROR_CRL_ENTRY, "revokedCertificates view is not one DER sequence");
   }
   *cursor = {list.cursor(), crl->Version};
@@ -163,7 +163,7 @@ bool zrtX509CrlEntryInit(const zx509crl* crl, zx509crlcursor* cursor) {
 
 zx509result zrtX509CrlEntryRead(zx509crlcursor* cursor, zx509crlentry* output) {
   return advance(cursor, output, [&](const Der& value, zx509crlentry& entry) {
-    const Operation op{"x509-crl-entry-read", {cursor->Items.Data, cursor->Items.Size}};
+    const DerCall op{"x509-crl-entry-read", {cursor->Items.Data, cursor->Items.Size}};
     return readEntry(op, value, cursor->Version, entry);
   });
 }

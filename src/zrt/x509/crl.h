@@ -1,12 +1,12 @@
 // What validating a revocation list shares with using it.
 #pragma once
 
-#include "zrt/x509/operation.h"
+#include "zrt/x509/der_call.h"
 #include "zrt/x509_crl.h"
 
 namespace zrt::x509 {
 
-inline constexpr Operation kCrlPolicy{"x509-crl-policy"};
+inline constexpr DerCall kCrlPolicy{"x509-crl-policy"};
 
 inline bool isFilled(const zx509crlvalid* valid) { return valid && valid->Crl && valid->Issuer; }
 

@@ -35,16 +35,16 @@ constexpr ExtensionRule kEntryIssuer{oid::kCertificateIssuer, "x509-crl-entry-is
                                      "Certificate Issuer must be critical"};
 
 bool checkFreshest(const zx509crl& crl, zx509distributioncursor points) {
-  auto refuse = [](cstr message) {
-    return Operation{kFreshest.operation}.refuse(kFreshest.code, message);
+  auto failPeer = [](cstr message) {
+    return DerCall{kFreshest.operation}.failPeer(kFreshest.code, message);
   };
   zbytesview base;
   zx509result isDelta = zrtX509CrlDeltaBase(&crl, &base);
-  if (isDelta == X509_VALUE) return refuse("FreshestCRL must not appear in a delta CRL");
+  if (isDelta == X509_VALUE) return failPeer("FreshestCRL must not appear in a delta CRL");
   return isDelta == X509_DONE &&
          forAll(points, zrtX509DistributionRead, [&](const zx509distributionpoint& point) {
            return (!point.HasReasons && !point.HasIssuer) ||
-                  refuse("CRL FreshestCRL points may contain only a distribution name");
+                  failPeer("CRL FreshestCRL points may contain only a distribution name");
          });
 }
 
@@ -103,24 +103,25 @@ zx509result zrtX509CrlEntryIssuer(const zx509crlentry* entry, zx509gencursor* is
 
 bool zrtX509CrlNumberParse(zbytesview der, zbytesview* number) {
   if (!number) return badArgument();
-  constexpr Operation op{kNumber.operation};
+  constexpr DerCall op{kNumber.operation};
   Der value;
   return op.parse(der, value, X509_ERROR_CRL_NUMBER,
                   "CRL number is not one canonical non-negative DER INTEGER") &&
          (zrtDerUnsigned(&value, number) ||
-          op.wrap(X509_ERROR_CRL_NUMBER, "CRL number is not a non-negative DER INTEGER"));
+          op.wrapAs(ZERR_PROTOCOL, X509_ERROR_CRL_NUMBER,
+                    "CRL number is not a non-negative DER INTEGER"));
 }
 
 bool zrtX509CrlReasonParse(zbytesview der, zx509crlreason* reason) {
   if (!reason) return badArgument();
-  constexpr Operation op{"x509-crl-reason"};
+  constexpr DerCall op{"x509-crl-reason"};
   Der value;
   if (!op.parse(der, value, X509_ERROR_CRL_REASON,
                 "CRLReason is not one canonical DER ENUMERATED")) {
     return false;
   }
   if (!value.is(universal(ZASN1_ENUMERATED)) || !isReason(value.Value)) {
-    return op.refuse(X509_ERROR_CRL_REASON, "CRLReason contains an undefined protocol value");
+    return op.failPeer(X509_ERROR_CRL_REASON, "CRLReason contains an undefined protocol value");
   }
   *reason = zx509crlreason(value.Value.Data[0]);
   return true;
@@ -128,15 +129,15 @@ bool zrtX509CrlReasonParse(zbytesview der, zx509crlreason* reason) {
 
 bool zrtX509CrlInvalidityDateParse(zbytesview der, ztime* output) {
   if (!output) return badArgument();
-  const Operation op{"x509-crl-invalidity-date", der};
+  const DerCall op{"x509-crl-invalidity-date", der};
   Der value;
   if (!op.parse(der, value, X509_ERROR_CRL_INVALIDITY_DATE,
                 "InvalidityDate is not one canonical DER GeneralizedTime")) {
     return false;
   }
   bool valid = (value.is(universal(ZASN1_GENERALIZED_TIME)) ||
-                op.refuse(X509_ERROR_TIME, "X.509 field must use GeneralizedTime", value.Raw)) &&
+                op.failPeer(X509_ERROR_TIME, "X.509 field must use GeneralizedTime", value.Raw)) &&
                publish(output, [&](ztime& time) { return readTime(op, value, time); });
-  return valid ||
-         op.wrap(X509_ERROR_CRL_INVALIDITY_DATE, "InvalidityDate is not a valid GeneralizedTime");
+  return valid || op.wrapAs(ZERR_PROTOCOL, X509_ERROR_CRL_INVALIDITY_DATE,
+                            "InvalidityDate is not a valid GeneralizedTime");
 }

@@ -18,13 +18,13 @@ bool areValidFlags(uint32 flags) {
           (flags & X509_CRL_REQUIRE_AUTHORITY_KEY_ID));
 }
 
-Refused refuse(cstr message, zx509error code = X509_ERROR_CRL_POLICY) {
-  return kCrlPolicy.refuse(code, message);
+X509Failed failPeer(cstr message, zx509error code = X509_ERROR_CRL_POLICY) {
+  return kCrlPolicy.failPeer(code, message);
 }
 
 // For a test whose "no" is a refusal.
 bool insist(zx509result answer, cstr message, zx509error code = X509_ERROR_CRL_POLICY) {
-  return answer == X509_VALUE || (answer == X509_DONE && refuse(message, code));
+  return answer == X509_VALUE || (answer == X509_DONE && failPeer(message, code));
 }
 
 class CrlValidator {
@@ -51,7 +51,7 @@ class CrlValidator {
   // For something that is absent.
   bool tolerate(zx509crlpolicyflag requirement, cstr message,
                 zx509error code = X509_ERROR_CRL_POLICY) const {
-    return !(config_.Flags & requirement) || refuse(message, code);
+    return !(config_.Flags & requirement) || failPeer(message, code);
   }
 
   zbytesview valueOf(zbytesview type) const {
@@ -68,7 +68,7 @@ class CrlValidator {
     __int128 now = config_.Time;
     return (crl_.ThisUpdate <= now + config_.Skew &&
             (!crl_.HasNextUpdate || now - config_.Skew <= crl_.NextUpdate)) ||
-           refuse("CRL is not current at the policy time", X509_ERROR_TIME);
+           failPeer("CRL is not current at the policy time", X509_ERROR_TIME);
   }
 
   bool checkKeyUsage() const {
@@ -78,8 +78,9 @@ class CrlValidator {
       return tolerate(X509_CRL_REQUIRE_KEY_USAGE,
                       "CRL issuer certificate does not contain KeyUsage");
     }
-    return found == X509_VALUE && ((usage & X509_USAGE_CRL_SIGN) ||
-                                   refuse("CRL issuer certificate is not authorized for cRLSign"));
+    return found == X509_VALUE &&
+           ((usage & X509_USAGE_CRL_SIGN) ||
+            failPeer("CRL issuer certificate is not authorized for cRLSign"));
   }
 
   bool checkAuthority() {
@@ -109,7 +110,7 @@ class CrlValidator {
     }
     return found == X509_VALUE &&
            (sameBytes(own, id.KeyId) ||
-            refuse("CRL keyIdentifier does not match issuer SubjectKeyIdentifier"));
+            failPeer("CRL keyIdentifier does not match issuer SubjectKeyIdentifier"));
   }
 
   bool checkNumbers() {
@@ -120,8 +121,8 @@ class CrlValidator {
     }
     if (!noteIfPresent(zrtX509CrlDeltaBase(&crl_, &valid_.BaseNumber), valid_.Delta)) return false;
     return !valid_.Delta || isBelow(valid_.BaseNumber, valid_.Number) ||
-           refuse("delta CRL requires a CRLNumber greater than BaseCRLNumber",
-                  X509_ERROR_CRL_DELTA);
+           failPeer("delta CRL requires a CRLNumber greater than BaseCRLNumber",
+                    X509_ERROR_CRL_DELTA);
   }
 
   bool checkScope() {
@@ -129,8 +130,8 @@ class CrlValidator {
     if (!noteIfPresent(zrtX509CrlIssuingPoint(&crl_, &scope), valid_.HasIssuingPoint)) return false;
     valid_.IssuingPointDer = valueOf(oid::kIssuingPoint);
     return !(scope.Reasons & X509_CRL_REASON_FLAG_UNUSED) ||
-           refuse("IssuingDistributionPoint uses the reserved ReasonFlags bit",
-                  X509_ERROR_CRL_SCOPE);
+           failPeer("IssuingDistributionPoint uses the reserved ReasonFlags bit",
+                    X509_ERROR_CRL_SCOPE);
   }
 
   bool checkSignature() const {
@@ -139,7 +140,8 @@ class CrlValidator {
                                 "CRL uses an unsupported signature algorithm",
                                 "CRL uses SHA-1 without explicit legacy policy") &&
            (zrtX509CrlVerify(&crl_, &signer_) ||
-            kCrlPolicy.wrap(X509_ERROR_SIGNATURE, "CRL signature verification failed"));
+            kCrlPolicy.wrapAs(ZERR_PROTOCOL, X509_ERROR_SIGNATURE,
+                              "CRL signature verification failed"));
   }
 
   // Of the entry, or without one of the list.
@@ -161,7 +163,7 @@ class CrlValidator {
     zx509crlreason reason{};
     if (zrtX509CrlEntryReason(&entry, &reason) == X509_ERROR) return false;
     if (reason == X509_CRL_REASON_REMOVE && !valid_.Delta) {
-      return refuse("removeFromCRL may appear only in a delta CRL", X509_ERROR_CRL_DELTA);
+      return failPeer("removeFromCRL may appear only in a delta CRL", X509_ERROR_CRL_DELTA);
     }
     ztime date;
     return zrtX509CrlEntryInvalidityDate(&entry, &date) != X509_ERROR && checkEntryIssuer(entry) &&
@@ -236,7 +238,7 @@ bool zrtX509CrlSetInit(zx509crlset* set, const zx509crlvalid* base, const zx509c
   if (!set || !isFilled(base) || !isFilled(delta)) return badArgument();
   if (base->Delta || !base->HasNumber || !delta->Delta || !delta->HasNumber ||
       !hasBytes(delta->BaseNumber)) {
-    return refuse("CRL set requires numbered complete and delta CRLs", X509_ERROR_CRL_DELTA);
+    return failPeer("CRL set requires numbered complete and delta CRLs", X509_ERROR_CRL_DELTA);
   }
   if (!insist(belongTogether(*base, *delta),
               "complete and delta CRLs have incompatible issuer, scope or numbers",

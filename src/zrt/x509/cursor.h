@@ -1,7 +1,7 @@
 // What the exported cursors over lists have in common: one step, and the loops over them.
 #pragma once
 
-#include "zrt/x509/operation.h"
+#include "zrt/x509/der_call.h"
 
 namespace zrt::x509 {
 
@@ -42,14 +42,14 @@ zx509result findIn(Cursor cursor, zx509result (*read)(Cursor*, Item*), auto test
 // Has `parse(value, item)` check each element of a list that must have some. A failure is reported
 // with the message, and with the element's own error as cause.
 template <class Item>
-[[nodiscard]] bool checkList(const Operation& op, const Der& list, auto parse, zx509error code,
+[[nodiscard]] bool checkList(const DerCall& op, const Der& list, auto parse, zx509error code,
                              cstr message) {
-  if (list.empty()) return op.refuse(code, message);
+  if (list.empty()) return op.failPeer(code, message);
   zdercursor cursor = list.cursor();
   for (Der value; !zrtDerDone(&cursor);) {
     Item item{};
     if (zrtDerRead(&cursor, &value) != ZDER_VALUE || !parse(op, value, item)) {
-      return op.wrap(code, message);
+      return op.wrapAs(ZERR_PROTOCOL, code, message);
     }
   }
   return true;

@@ -12,13 +12,13 @@ bool nextNumbered(DerReader& fields, uint32 number, Der& field) {
   return fields.next(constructed(number), field) || fields.next(primitive(number), field);
 }
 
-bool readReasons(const Operation& op, const Der& field, uint16& reasons) {
+bool readReasons(const DerCall& op, const Der& field, uint16& reasons) {
   zbytesview content = field.Value;
   bool valid = !field.Tag.Constructed && (content.Size == 2 || content.Size == 3) &&
                isContentOf(kBitString, content) && endsInSetBit(content) &&
                (reasons = namedBitsOf(content)) <= kNamedBits;
-  return valid || op.refuse(X509_ERROR_DISTRIBUTION_POINT,
-                            "ReasonFlags has an invalid tag, length or named-bit encoding");
+  return valid || op.failPeer(X509_ERROR_DISTRIBUTION_POINT,
+                              "ReasonFlags has an invalid tag, length or named-bit encoding");
 }
 
 // A SET under another tag, which the validation of DER has therefore not seen to be in order.
@@ -33,23 +33,23 @@ bool isRelativeName(const Der& choice) {
   return attributes.done() && !choice.empty();
 }
 
-bool readName(const Operation& op, const Der& field, zx509distributionname& name) {
+bool readName(const DerCall& op, const Der& field, zx509distributionname& name) {
   constexpr cstr kInvalid = "DistributionPointName has an invalid choice or relative name";
   Der choice;
-  if (!field.unwrap(choice)) return op.refuse(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+  if (!field.unwrap(choice)) return op.failPeer(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
   if (choice.is(constructed(X509_DISTRIBUTION_FULL_NAME))) {
     name = {X509_DISTRIBUTION_FULL_NAME, choice.Raw, choice.Value};
     return readGeneralNames(op, choice, name.FullNames) ||
-           op.wrap(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+           op.wrapAs(ZERR_PROTOCOL, X509_ERROR_DISTRIBUTION_POINT, kInvalid);
   }
   name = {X509_DISTRIBUTION_RELATIVE_NAME, choice.Raw, choice.Value};
   return (choice.is(constructed(X509_DISTRIBUTION_RELATIVE_NAME)) && isRelativeName(choice)) ||
-         op.refuse(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+         op.failPeer(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
 }
 
-bool readPoint(const Operation& op, const Der& value, zx509distributionpoint& point) {
+bool readPoint(const DerCall& op, const Der& value, zx509distributionpoint& point) {
   constexpr cstr kInvalid = "DistributionPoint is empty, reasons-only, malformed or out of order";
-  if (!value.is(kSequence)) return op.refuse(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+  if (!value.is(kSequence)) return op.failPeer(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
   DerReader fields(value);
   Der name, reasons, issuer;
   point.Raw = value.Raw;
@@ -59,16 +59,16 @@ bool readPoint(const Operation& op, const Der& value, zx509distributionpoint& po
   if (point.HasName && !readName(op, name, point.Name)) return false;
   if (point.HasReasons && !readReasons(op, reasons, point.Reasons)) return false;
   if (point.HasIssuer && !readGeneralNames(op, issuer, point.Issuer)) {
-    return op.wrap(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+    return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_DISTRIBUTION_POINT, kInvalid);
   }
   return (fields.done() && (point.HasName || point.HasIssuer)) ||
-         op.refuse(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+         op.failPeer(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
 }
 
-bool readIssuingPoint(const Operation& op, const Der& value, zx509issuingpoint& point) {
+bool readIssuingPoint(const DerCall& op, const Der& value, zx509issuingpoint& point) {
   constexpr cstr kInvalid = "IssuingDistributionPoint has invalid fields, defaults or scope";
   if (!value.is(kSequence) || value.empty())
-    return op.refuse(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
+    return op.failPeer(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
   DerReader fields(value);
   bool allTrue = true;  // DER leaves out a flag that is false.
   auto flag = [&](uint32 number) {
@@ -86,12 +86,12 @@ bool readIssuingPoint(const Operation& op, const Der& value, zx509issuingpoint& 
   point.OnlyAttributeCertificates = flag(5);
   if ((point.HasDistributionPoint && !readName(op, name, point.DistributionPoint)) ||
       (point.HasReasons && !readReasons(op, reasons, point.Reasons))) {
-    return op.wrap(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
+    return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_CRL_ISSUING_POINT, kInvalid);
   }
   int kinds =
       point.OnlyUserCertificates + point.OnlyCaCertificates + point.OnlyAttributeCertificates;
   return (fields.done() && allTrue && kinds <= 1) ||
-         op.refuse(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
+         op.failPeer(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
 }
 
 }  // namespace
@@ -101,7 +101,7 @@ using namespace zrt::x509;
 
 bool zrtX509DistributionPointParse(zbytesview der, zx509distributionpoint* output) {
   if (!output) return badArgument();
-  constexpr Operation op{"x509-distribution-point"};
+  constexpr DerCall op{"x509-distribution-point"};
   Der value;
   return op.parse(der, value, X509_ERROR_DISTRIBUTION_POINT,
                   "DistributionPoint is not one canonical DER value") &&
@@ -110,7 +110,7 @@ bool zrtX509DistributionPointParse(zbytesview der, zx509distributionpoint* outpu
 
 bool zrtX509IssuingPointParse(zbytesview der, zx509issuingpoint* output) {
   if (!output) return badArgument();
-  constexpr Operation op{"x509-crl-issuing-point"};
+  constexpr DerCall op{"x509-crl-issuing-point"};
   Der value;
   return op.parse(der, value, X509_ERROR_CRL_ISSUING_POINT,
                   "IssuingDistributionPoint is not one canonical DER sequence") &&
@@ -119,15 +119,15 @@ bool zrtX509IssuingPointParse(zbytesview der, zx509issuingpoint* output) {
 
 bool zrtX509DistributionInit(zbytesview der, zx509distributioncursor* cursor) {
   if (!cursor) return badArgument();
-  constexpr Operation op{"x509-distribution-init"};
+  constexpr DerCall op{"x509-distribution-init"};
   Der list;
   if (!op.parseSequence(der, list, X509_ERROR_DISTRIBUTION_POINT,
                         "CRLDistributionPoints is not one canonical DER sequence")) {
     return false;
   }
   if (list.empty()) {
-    return op.refuse(X509_ERROR_DISTRIBUTION_POINT,
-                     "CRLDistributionPoints must contain at least one valid point");
+    return op.failPeer(X509_ERROR_DISTRIBUTION_POINT,
+                       "CRLDistributionPoints must contain at least one valid point");
   }
   DerReader points(list);
   zx509distributionpoint point;

@@ -6,24 +6,23 @@
 // units of at most ten nanoseconds: about a byte parsed. A real chain spends about 1%.
 #pragma once
 
-#include "zrt/x509/operation.h"
+#include "zrt/x509/der_call.h"
 
 namespace zrt::x509 {
 
 class Effort {
  public:
-  Effort(const Operation& op, zx509error code) : op_(op), code_(code) {}
+  Effort(const DerCall& op, zx509error code) : op_(op), code_(code) {}
 
   bool exhausted() const { return left_ == 0; }
 
   [[nodiscard]] bool spend(size_t units) {
     left_ -= std::min(left_, units);
-    return !exhausted() ||
-           op_.refuse(ZERR_RANGE, code_, "X.509 input takes too much work to check");
+    return !exhausted() || op_.fail(ZERR_RANGE, code_, "X.509 input takes too much work to check");
   }
 
  private:
-  Operation op_;
+  DerCall op_;
   zx509error code_;
   size_t left_ = size_t{1} << 25;
 };

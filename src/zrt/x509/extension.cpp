@@ -6,12 +6,12 @@
 namespace zrt::x509 {
 namespace {
 
-constexpr Operation kSubjectKeyId{"x509-subject-key-id"};
-constexpr Operation kAuthorityKeyId{"x509-authority-key-id"};
+constexpr DerCall kSubjectKeyId{"x509-subject-key-id"};
+constexpr DerCall kAuthorityKeyId{"x509-authority-key-id"};
 
 bool parseKeyUsage(zbytesview der, uint16* output) {
-  constexpr Operation op{"x509-key-usage"};
-  auto refuse = [&](cstr message) { return op.refuse(X509_ERROR_KEY_USAGE, message); };
+  constexpr DerCall op{"x509-key-usage"};
+  auto failPeer = [&](cstr message) { return op.failPeer(X509_ERROR_KEY_USAGE, message); };
   Der value;
   zbytesview bits;
   uint8 unused;
@@ -19,23 +19,23 @@ bool parseKeyUsage(zbytesview der, uint16* output) {
     return false;
   }
   if (!zrtDerBitString(&value, &bits, &unused)) {
-    return op.wrap(X509_ERROR_KEY_USAGE, "KeyUsage is not a DER BIT STRING");
+    return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_KEY_USAGE, "KeyUsage is not a DER BIT STRING");
   }
   if (bits.Size < 1 || bits.Size > 2 || namedBitsOf(value.Value) > kNamedBits) {
-    return refuse("KeyUsage contains invalid bits");
+    return failPeer("KeyUsage contains invalid bits");
   }
   uint16 usage = namedBitsOf(value.Value);
   bool oneWay = usage & (X509_USAGE_ENCIPHER_ONLY | X509_USAGE_DECIPHER_ONLY);
   if (usage == 0 || (oneWay && !(usage & X509_USAGE_KEY_AGREEMENT))) {
-    return refuse("KeyUsage is empty or uses agreement-only bits without keyAgreement");
+    return failPeer("KeyUsage is empty or uses agreement-only bits without keyAgreement");
   }
-  if (!endsInSetBit(value.Value)) return refuse("KeyUsage named bits are not minimally encoded");
+  if (!endsInSetBit(value.Value)) return failPeer("KeyUsage named bits are not minimally encoded");
   *output = usage;
   return true;
 }
 
 bool parseBasicConstraints(zbytesview der, zx509basicconstraints* output) {
-  constexpr Operation op{"x509-basic-constraints"};
+  constexpr DerCall op{"x509-basic-constraints"};
   constexpr cstr kInvalid = "BasicConstraints has invalid defaults, path limit or trailing fields";
   Der sequence, flag, number;
   if (!op.parseSequence(der, sequence, X509_ERROR_BASIC_CONSTRAINTS,
@@ -46,10 +46,10 @@ bool parseBasicConstraints(zbytesview der, zx509basicconstraints* output) {
   bool isCa = fields.next(kBoolean, flag), hasLimit = fields.next(kInteger, number);
   uint64 limit = 0;
   if (hasLimit && !zrtDerUInt64(&number, &limit)) {
-    return op.wrap(X509_ERROR_BASIC_CONSTRAINTS, kInvalid);
+    return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_BASIC_CONSTRAINTS, kInvalid);
   }
   if ((isCa ? !flag.Value.Data[0] : hasLimit) || limit > UINT32_MAX || !fields.done()) {
-    return op.refuse(X509_ERROR_BASIC_CONSTRAINTS, kInvalid);
+    return op.failPeer(X509_ERROR_BASIC_CONSTRAINTS, kInvalid);
   }
   *output = {isCa, hasLimit, uint32(limit)};
   return true;
@@ -57,7 +57,7 @@ bool parseBasicConstraints(zbytesview der, zx509basicconstraints* output) {
 
 bool parsePurposes(zbytesview der, zx509oidcursor* purposes) {
   return zrtX509OidInit(der, purposes) ||
-         Operation{"x509-extended-key-usage"}.wrap(X509_ERROR_EXTENDED_KEY_USAGE,
+         DerCall{"x509-extended-key-usage"}.wrapAs(ZERR_PROTOCOL, X509_ERROR_EXTENDED_KEY_USAGE,
                                                    "ExtendedKeyUsage contains an invalid OID list");
 }
 
@@ -72,11 +72,11 @@ bool readAuthorityKeyId(const Der& value, zx509authoritykeyid& id) {
   id.KeyId = keyId.Value;
   id.Serial = serial.Value;
   if (id.HasIssuer && !readGeneralNames(kAuthorityKeyId, issuer, id.Issuer)) {
-    return kAuthorityKeyId.wrap(X509_ERROR_KEY_IDENTIFIER, kInvalid);
+    return kAuthorityKeyId.wrapAs(ZERR_PROTOCOL, X509_ERROR_KEY_IDENTIFIER, kInvalid);
   }
   return (value.is(kSequence) && fields.done() && (id.HasKeyId ? !keyId.empty() : id.HasIssuer) &&
           id.HasIssuer == id.HasSerial && (!id.HasSerial || isContentOf(kInteger, id.Serial))) ||
-         kAuthorityKeyId.refuse(X509_ERROR_KEY_IDENTIFIER, kInvalid);
+         kAuthorityKeyId.failPeer(X509_ERROR_KEY_IDENTIFIER, kInvalid);
 }
 
 }  // namespace
@@ -95,7 +95,7 @@ using namespace zrt::x509;
 
 bool zrtX509ExtensionListInit(zbytesview der, zx509extcursor* cursor) {
   if (!cursor) return badArgument();
-  const Operation op{"x509-extension-list", der};
+  const DerCall op{"x509-extension-list", der};
   Der list{};
   if (der.Size != 0 &&
       !(op.parse(der, list, X509_ERROR_DER, "Extensions is not one complete canonical DER value") &&
@@ -112,20 +112,20 @@ bool zrtX509ExtensionInit(const zx509cert* cert, zx509extcursor* cursor) {
 
 zx509result zrtX509ExtensionRead(zx509extcursor* cursor, zx509ext* output) {
   return advance(cursor, output, [&](const Der& value, zx509ext& extension) {
-    const Operation op{"x509-extension-read", {cursor->Items.Data, cursor->Items.Size}};
+    const DerCall op{"x509-extension-read", {cursor->Items.Data, cursor->Items.Size}};
     return readExtension(op, value, extension);
   });
 }
 
 bool zrtX509ExtensionListFind(zbytesview list, const void* oid, size_t oidSize, zx509ext* output) {
-  constexpr Operation op{"x509-extension-list-find"};
+  constexpr DerCall op{"x509-extension-list-find"};
   zbytesview type{static_cast<cbytes>(oid), oidSize};
   if (!hasBytes(type) || !output) return badArgument();
   zx509extcursor checked;
   return zrtX509ExtensionListInit(list, &checked) && publish(output, [&](zx509ext& extension) {
            return findExtension(op, list, type, extension) == X509_VALUE ||
-                  op.refuse(ZERR_NOT_FOUND, X509_ERROR_NOT_FOUND,
-                            "requested X.509 extension was not found");
+                  op.fail(ZERR_NOT_FOUND, X509_ERROR_NOT_FOUND,
+                          "requested X.509 extension was not found");
          });
 }
 
@@ -155,15 +155,15 @@ zx509result zrtX509IssuerAltName(const zx509cert* cert, zx509gencursor* names) {
 }
 
 zx509result zrtX509SubjectKeyId(const zx509cert* cert, zbytesview* keyId) {
-  constexpr ExtensionRule kRule{oid::kSubjectKeyId, kSubjectKeyId.name, Marking::kNonCritical,
+  constexpr ExtensionRule kRule{oid::kSubjectKeyId, kSubjectKeyId.operation, Marking::kNonCritical,
                                 X509_ERROR_KEY_IDENTIFIER,
                                 "SubjectKeyIdentifier must be non-critical"};
   return readValue(cert, kRule, zrtX509SubjectKeyIdParse, keyId);
 }
 
 zx509result zrtX509AuthorityKeyId(const zx509cert* cert, zx509authoritykeyid* identifier) {
-  constexpr ExtensionRule kRule{oid::kAuthorityKeyId, kAuthorityKeyId.name, Marking::kNonCritical,
-                                X509_ERROR_KEY_IDENTIFIER,
+  constexpr ExtensionRule kRule{oid::kAuthorityKeyId, kAuthorityKeyId.operation,
+                                Marking::kNonCritical, X509_ERROR_KEY_IDENTIFIER,
                                 "AuthorityKeyIdentifier must be non-critical"};
   return readValue(cert, kRule, zrtX509AuthorityKeyIdParse, identifier);
 }
@@ -181,12 +181,12 @@ bool zrtX509SubjectKeyIdParse(zbytesview der, zbytesview* keyId) {
                              "SubjectKeyIdentifier is not one DER OCTET STRING") &&
          publish(keyId, [&](zbytesview& octets) -> bool {
            if (!zrtDerOctets(&value, &octets)) {
-             return kSubjectKeyId.wrap(X509_ERROR_KEY_IDENTIFIER,
-                                       "SubjectKeyIdentifier is not an OCTET STRING");
+             return kSubjectKeyId.wrapAs(ZERR_PROTOCOL, X509_ERROR_KEY_IDENTIFIER,
+                                         "SubjectKeyIdentifier is not an OCTET STRING");
            }
            return !value.empty() ||
-                  kSubjectKeyId.refuse(X509_ERROR_KEY_IDENTIFIER,
-                                       "SubjectKeyIdentifier must be a nonempty OCTET STRING");
+                  kSubjectKeyId.failPeer(X509_ERROR_KEY_IDENTIFIER,
+                                         "SubjectKeyIdentifier must be a nonempty OCTET STRING");
          });
 }
 
@@ -200,32 +200,34 @@ bool zrtX509AuthorityKeyIdParse(zbytesview der, zx509authoritykeyid* output) {
 
 bool zrtX509OidInit(zbytesview der, zx509oidcursor* cursor) {
   if (!cursor) return badArgument();
-  constexpr Operation op{"x509-oids"};
+  constexpr DerCall op{"x509-oids"};
   constexpr cstr kInvalid = "OID list is empty, malformed or contains duplicates";
   Der list;
   if (!op.parseSequence(der, list, X509_ERROR_OID_LIST, "OID list is not one valid DER sequence")) {
     return false;
   }
-  if (list.empty()) return op.refuse(X509_ERROR_OID_LIST, kInvalid);
+  if (list.empty()) return op.failPeer(X509_ERROR_OID_LIST, kInvalid);
   OidSet seen;
   DerReader items(list);
   for (Der item; items.next(item);) {
     zbytesview oid;
-    if (seen.full()) return op.refuse(X509_ERROR_OID_LIST, "OID list has more than 1024 entries");
-    if (!zrtDerOid(&item, &oid)) return op.wrap(X509_ERROR_OID_LIST, kInvalid);
-    if (!seen.insert(oid)) return op.refuse(X509_ERROR_OID_LIST, kInvalid);
+    if (seen.full()) return op.failPeer(X509_ERROR_OID_LIST, "OID list has more than 1024 entries");
+    if (!zrtDerOid(&item, &oid)) return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_OID_LIST, kInvalid);
+    if (!seen.insert(oid)) return op.failPeer(X509_ERROR_OID_LIST, kInvalid);
   }
   *cursor = {list.cursor()};
   return true;
 }
 
 zx509result zrtX509OidRead(zx509oidcursor* cursor, zbytesview* output) {
-  static constexpr Operation op{"x509-oid-read"};
+  static constexpr DerCall op{"x509-oid-read"};
   return advance(
       cursor, output,
       [](const Der& value, zbytesview& oid) {
-        return zrtDerOid(&value, &oid) ||
-               op.wrap(X509_ERROR_OID_LIST, "OID cursor item is not an OBJECT IDENTIFIER");
+        return zrtDerOid(&value, &oid) || op.wrapAs(ZERR_PROTOCOL, X509_ERROR_OID_LIST,
+                                                    "OID cursor item is not an OBJECT IDENTIFIER");
       },
-      [] { return op.wrap(X509_ERROR_OID_LIST, "OID cursor contains malformed DER"); });
+      [] {
+        return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_OID_LIST, "OID cursor contains malformed DER");
+      });
 }

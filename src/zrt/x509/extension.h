@@ -23,12 +23,12 @@ template <class Value>
 zx509result readValue(const auto* owner, const ExtensionRule& rule,
                       bool (*parse)(zbytesview, Value*), Value* output) {
   if (!owner || !output || !isValid(owner->Extensions)) return badArgument();
-  const Operation op{rule.operation};
+  const DerCall op{rule.operation};
   zx509ext extension;
   zx509result found = findExtension(op, owner->Extensions, rule.oid, extension);
   if (found != X509_VALUE) return found;
   if (rule.marking == (extension.Critical ? Marking::kNonCritical : Marking::kCritical)) {
-    return op.refuse(rule.code, rule.message);
+    return op.failPeer(rule.code, rule.message);
   }
   return valueOrError(parse(extension.Value, output));
 }
@@ -41,12 +41,12 @@ zx509result readValue(const auto* owner, const ExtensionRule& rule,
 
 // Turns a callback's answer about a critical extension into a verdict. Only an error that it sets
 // can become the cause, and only if it reports one.
-[[nodiscard]] bool askAboutCritical(const Operation& op, auto ask, cstr failed, cstr unsupported) {
+[[nodiscard]] bool askAboutCritical(const DerCall& op, auto ask, cstr failed, cstr unsupported) {
   FreshError fresh;
   zx509result answer = ask();
-  if (answer == X509_ERROR) return op.wrap(X509_ERROR_CRITICAL_EXTENSION, failed);
+  if (answer == X509_ERROR) return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_CRITICAL_EXTENSION, failed);
   zrtClearError();
-  return answer == X509_VALUE || op.refuse(X509_ERROR_CRITICAL_EXTENSION, unsupported);
+  return answer == X509_VALUE || op.failPeer(X509_ERROR_CRITICAL_EXTENSION, unsupported);
 }
 
 // Key usages and revocation reasons are lists of up to nine named bits. Bit n is worth 1 << n.

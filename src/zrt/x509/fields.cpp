@@ -18,123 +18,129 @@ int takePair(std::string_view& digits) {
 
 }  // namespace
 
-bool readAlgorithm(const Operation& op, const Der& value, zx509algorithm& algorithm) {
-  auto refuse = [&](cstr message) { return op.refuse(X509_ERROR_ALGORITHM, message, value.Raw); };
-  if (!value.is(kSequence)) return refuse("AlgorithmIdentifier must be a DER sequence");
+bool readAlgorithm(const DerCall& op, const Der& value, zx509algorithm& algorithm) {
+  auto failPeer = [&](cstr message) {
+    return op.failPeer(X509_ERROR_ALGORITHM, message, value.Raw);
+  };
+  if (!value.is(kSequence)) return failPeer("AlgorithmIdentifier must be a DER sequence");
   DerReader fields(value);
   Der oid, parameters{};
   if (!fields.next(kOid, oid))
-    return refuse("AlgorithmIdentifier is missing its object identifier");
+    return failPeer("AlgorithmIdentifier is missing its object identifier");
   bool hasParameters = fields.next(parameters);
-  if (!fields.done()) return refuse("AlgorithmIdentifier contains more than one parameter value");
+  if (!fields.done()) return failPeer("AlgorithmIdentifier contains more than one parameter value");
   algorithm = {value.Raw, oid.Value, parameters.Raw, hasParameters};
   return true;
 }
 
-bool readSerial(const Operation& op, const Der& value, zbytesview& serial) {
+bool readSerial(const DerCall& op, const Der& value, zbytesview& serial) {
   serial = value.Value;
   return value.is(kInteger) ||
-         op.refuse(X509_ERROR_SERIAL, "serial number must be a canonical DER integer", value.Raw);
+         op.failPeer(X509_ERROR_SERIAL, "serial number must be a canonical DER integer", value.Raw);
 }
 
-bool readTime(const Operation& op, const Der& value, ztime& time) {
-  auto refuse = [&](cstr message) { return op.refuse(X509_ERROR_TIME, message, value.Raw); };
+bool readTime(const DerCall& op, const Der& value, ztime& time) {
+  auto failPeer = [&](cstr message) { return op.failPeer(X509_ERROR_TIME, message, value.Raw); };
   std::string_view text = asText(value.Value);
   zdatetime date{};
   if (value.is(universal(ZASN1_UTC_TIME))) {
-    if (!isDigitsAndZ(text, 12)) return refuse("UTCTime must be exactly YYMMDDHHMMSSZ");
+    if (!isDigitsAndZ(text, 12)) return failPeer("UTCTime must be exactly YYMMDDHHMMSSZ");
     date.Year = takePair(text);
     date.Year += date.Year >= 50 ? 1900 : 2000;
   } else if (value.is(universal(ZASN1_GENERALIZED_TIME))) {
-    if (!isDigitsAndZ(text, 14)) return refuse("GeneralizedTime must be exactly YYYYMMDDHHMMSSZ");
+    if (!isDigitsAndZ(text, 14)) return failPeer("GeneralizedTime must be exactly YYYYMMDDHHMMSSZ");
     date.Year = 100 * takePair(text);
     date.Year += takePair(text);
   } else {
-    return refuse("X.509 time uses an unsupported ASN.1 type");
+    return failPeer("X.509 time uses an unsupported ASN.1 type");
   }
   for (int* field : {&date.Month, &date.Day, &date.Hour, &date.Minute, &date.Second}) {
     *field = takePair(text);
   }
-  if (date.Second > 59) return refuse("X.509 time contains an invalid second");
+  if (date.Second > 59) return failPeer("X.509 time contains an invalid second");
   return zrtTimeMake(&date, &time) ||
-         op.wrap(X509_ERROR_TIME, "X.509 time contains an invalid calendar value", value.Raw);
+         op.wrapAs(ZERR_PROTOCOL, X509_ERROR_TIME, "X.509 time contains an invalid calendar value",
+                   value.Raw);
 }
 
-bool readAttribute(const Operation& op, const Der& attribute, Der& type, Der& value) {
+bool readAttribute(const DerCall& op, const Der& attribute, Der& type, Der& value) {
   return (attribute.split(type, value) && type.is(kOid)) ||
-         op.refuse(X509_ERROR_NAME, "Name attribute must contain exactly an OID and one value",
-                   attribute.Raw);
+         op.failPeer(X509_ERROR_NAME, "Name attribute must contain exactly an OID and one value",
+                     attribute.Raw);
 }
 
-bool checkName(const Operation& op, const Der& name, EmptyName empty) {
-  auto refuse = [&](cstr message, const Der& at) {
-    return op.refuse(X509_ERROR_NAME, message, at.Raw);
+bool checkName(const DerCall& op, const Der& name, EmptyName empty) {
+  auto failPeer = [&](cstr message, const Der& at) {
+    return op.failPeer(X509_ERROR_NAME, message, at.Raw);
   };
-  if (!name.is(kSequence)) return refuse("X.509 Name must be a DER sequence", name);
+  if (!name.is(kSequence)) return failPeer("X.509 Name must be a DER sequence", name);
   DerReader rdns(name);
   for (Der rdn; rdns.next(rdn);) {
-    if (!rdn.is(kSet)) return refuse("X.509 Name RDN must be a DER set", rdn);
+    if (!rdn.is(kSet)) return failPeer("X.509 Name RDN must be a DER set", rdn);
     DerReader attributes(rdn);
     for (Der attribute, type, value; attributes.next(attribute);) {
       if (!readAttribute(op, attribute, type, value)) return false;
     }
     if (rdn.empty() || !attributes.done()) {
-      return refuse("X.509 Name RDN must contain at least one valid attribute", rdn);
+      return failPeer("X.509 Name RDN must contain at least one valid attribute", rdn);
     }
   }
   if (rdns.done() && (!name.empty() || empty == EmptyName::kAllowed)) return true;
-  return refuse("X.509 Name is malformed or unexpectedly empty", name);
+  return failPeer("X.509 Name is malformed or unexpectedly empty", name);
 }
 
-bool splitExtension(const Operation& op, const Der& value, zx509ext& extension) {
-  auto refuse = [&](cstr message) { return op.refuse(X509_ERROR_EXTENSION, message, value.Raw); };
-  if (!value.is(kSequence)) return refuse("X.509 Extension must be a DER sequence");
+bool splitExtension(const DerCall& op, const Der& value, zx509ext& extension) {
+  auto failPeer = [&](cstr message) {
+    return op.failPeer(X509_ERROR_EXTENSION, message, value.Raw);
+  };
+  if (!value.is(kSequence)) return failPeer("X.509 Extension must be a DER sequence");
   DerReader fields(value);
   Der oid, flag, octets;
   if (!fields.next(kOid, oid) || fields.done()) {
-    return refuse("X.509 Extension is missing its OID or value");
+    return failPeer("X.509 Extension is missing its OID or value");
   }
   bool critical = fields.next(kBoolean, flag);
   if (critical && (!flag.Value.Data[0] || fields.done())) {
-    return refuse("Extension critical DEFAULT must be omitted when false");
+    return failPeer("Extension critical DEFAULT must be omitted when false");
   }
   if (!fields.last(octets) || !octets.is(kOctetString)) {
-    return refuse("X.509 Extension must end with exactly one OCTET STRING");
+    return failPeer("X.509 Extension must end with exactly one OCTET STRING");
   }
   extension = {value.Raw, oid.Value, critical, octets.Value};
   return true;
 }
 
-bool readExtension(const Operation& op, const Der& value, zx509ext& extension) {
+bool readExtension(const DerCall& op, const Der& value, zx509ext& extension) {
   if (!splitExtension(op, value, extension)) return false;
   return zrtDerValidate(extension.Value.Data, extension.Value.Size) ||
-         op.wrap(X509_ERROR_EXTENSION, "X.509 extnValue does not contain one valid DER value",
-                 extension.Value);
+         op.wrapAs(ZERR_PROTOCOL, X509_ERROR_EXTENSION,
+                   "X.509 extnValue does not contain one valid DER value", extension.Value);
 }
 
-bool checkExtensions(const Operation& op, const Der& list) {
-  auto refuse = [&](cstr message) { return op.refuse(X509_ERROR_EXTENSION, message, list.Raw); };
-  if (!list.is(kSequence)) return refuse("Extensions must be a DER sequence");
+bool checkExtensions(const DerCall& op, const Der& list) {
+  auto failPeer = [&](cstr message) {
+    return op.failPeer(X509_ERROR_EXTENSION, message, list.Raw);
+  };
+  if (!list.is(kSequence)) return failPeer("Extensions must be a DER sequence");
   OidSet seen;
   DerReader items(list);
   for (Der item; items.next(item);) {
-    if (seen.full()) return refuse("Extensions must not contain more than 1024 Extensions");
+    if (seen.full()) return failPeer("Extensions must not contain more than 1024 Extensions");
     zx509ext extension;
     if (!readExtension(op, item, extension)) return false;
     if (!seen.insert(extension.Oid)) {
-      return op.refuse(X509_ERROR_DUPLICATE_EXTENSION, "Extensions repeat an object identifier",
-                       item.Raw);
+      return op.failPeer(X509_ERROR_DUPLICATE_EXTENSION, "Extensions repeat an object identifier",
+                         item.Raw);
     }
   }
   return (items.done() && !list.empty()) ||
-         refuse("Extensions must contain at least one Extension");
+         failPeer("Extensions must contain at least one Extension");
 }
 
-zx509result findExtension(const Operation& op, zbytesview list, zbytesview oid,
-                          zx509ext& extension) {
+zx509result findExtension(const DerCall& op, zbytesview list, zbytesview oid, zx509ext& extension) {
   if (list.Size == 0) return X509_DONE;
   if (Der sequence; DerReader(list).last(sequence) && sequence.is(kSequence)) {
-    const Operation reading{"x509-extension-read", sequence.Value};
+    const DerCall reading{"x509-extension-read", sequence.Value};
     DerReader items(sequence);
     for (Der item; items.next(item);) {
       if (!splitExtension(reading, item, extension)) return X509_ERROR;
@@ -142,8 +148,8 @@ zx509result findExtension(const Operation& op, zbytesview list, zbytesview oid,
     }
     if (items.done()) return X509_DONE;
   }
-  return op.refuse(X509_ERROR_EXTENSION,
-                   "validated X.509 object contains an invalid Extensions view");
+  return op.failPeer(X509_ERROR_EXTENSION,
+                     "validated X.509 object contains an invalid Extensions view");
 }
 
 bool OidSet::insert(zbytesview oid) {
@@ -163,7 +169,7 @@ using namespace zrt::x509;
 
 bool zrtX509TimeParse(zbytesview der, ztime* output) {
   if (!hasBytes(der) || !output) return badArgument();
-  const Operation op{"x509-time", der};
+  const DerCall op{"x509-time", der};
   Der value;
   return op.parse(der, value, X509_ERROR_DER,
                   "X.509 time is not one complete canonical DER value") &&
@@ -172,7 +178,7 @@ bool zrtX509TimeParse(zbytesview der, ztime* output) {
 
 bool zrtX509AlgorithmParse(zbytesview der, zx509algorithm* algorithm) {
   if (!algorithm) return badArgument();
-  const Operation op{"x509-algorithm", der};
+  const DerCall op{"x509-algorithm", der};
   Der value;
   return op.parse(der, value, X509_ERROR_DER, "AlgorithmIdentifier is not valid DER") &&
          readAlgorithm(op, value, *algorithm);

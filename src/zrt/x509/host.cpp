@@ -4,7 +4,7 @@
 #include "zrt/core/ascii.h"
 #include "zrt/core/record.h"
 #include "zrt/net_addr.h"
-#include "zrt/x509/operation.h"
+#include "zrt/x509/der_call.h"
 #include "zrt/x509_extension.h"
 
 namespace zrt::x509 {
@@ -13,7 +13,7 @@ namespace {
 using std::string_view;
 
 constexpr size_t kMaxNameSize = 253, kMaxLocalPartSize = 64;
-constexpr Operation kMatchHost{"x509-match-host"};
+constexpr DerCall kMatchHost{"x509-match-host"};
 
 bool contains(string_view text, char c) { return text.find(c) != text.npos; }
 
@@ -71,8 +71,8 @@ class Reference {
       return parseAddress(host);
     }
     name_ = bracketed ? std::nullopt : dnsName(host);
-    return name_ || kMatchHost.refuse(ZERR_VALUE, X509_ERROR_IDENTITY,
-                                      "reference host is not a valid DNS name or IP address");
+    return name_ || kMatchHost.fail(ZERR_VALUE, X509_ERROR_IDENTITY,
+                                    "reference host is not a valid DNS name or IP address");
   }
 
   bool matches(const zx509genname& entry) const {
@@ -90,13 +90,13 @@ class Reference {
     char text[64] = {};
     // The parser would stop at a zero byte, and the rest would go unnoticed.
     if (host.size() >= sizeof text || contains(host, '%') || contains(host, '\0')) {
-      return kMatchHost.refuse(ZERR_VALUE, X509_ERROR_IDENTITY,
-                               "reference IP address is empty, too long or contains a scope");
+      return kMatchHost.fail(ZERR_VALUE, X509_ERROR_IDENTITY,
+                             "reference IP address is empty, too long or contains a scope");
     }
     host.copy(text, host.size());
     return zrtNetAddrParse(&address_, text, 0) ||
-           kMatchHost.wrap(ZERR_VALUE, X509_ERROR_IDENTITY,
-                           "reference host is not a valid numeric IP address");
+           kMatchHost.wrapAs(ZERR_VALUE, X509_ERROR_IDENTITY,
+                             "reference host is not a valid numeric IP address");
   }
 
   std::optional<string_view> name_;
@@ -160,8 +160,8 @@ zx509result zrtX509MatchDns(zstrview patternText, zstrview hostText) {
   std::optional<Pattern> pattern = dnsPattern(asText(patternText));
   std::optional<std::string_view> host = dnsName(asText(hostText));
   if (pattern && host) return valueIf(pattern->matches(*host));
-  return Operation{"x509-match-dns"}.refuse(ZERR_VALUE, X509_ERROR_DNS_NAME,
-                                            "DNS pattern or reference name has invalid labels");
+  return DerCall{"x509-match-dns"}.fail(ZERR_VALUE, X509_ERROR_DNS_NAME,
+                                        "DNS pattern or reference name has invalid labels");
 }
 
 zx509result zrtX509MatchHost(const zx509cert* cert, zstrview host, zx509genname* matched) {
@@ -170,7 +170,8 @@ zx509result zrtX509MatchHost(const zx509cert* cert, zstrview host, zx509genname*
   if (!reference.parse(asText(host))) return X509_ERROR;
   zx509gencursor names{};
   if (zrtX509SubjectAltName(cert, &names) == X509_ERROR) {
-    return kMatchHost.wrap(X509_ERROR_IDENTITY, "certificate subjectAltName is malformed");
+    return kMatchHost.wrapAs(ZERR_PROTOCOL, X509_ERROR_IDENTITY,
+                             "certificate subjectAltName is malformed");
   }
   for (zx509genname entry; zrtX509GeneralNameRead(&names, &entry) == X509_VALUE;) {
     if (!reference.matches(entry)) continue;

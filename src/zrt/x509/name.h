@@ -49,10 +49,10 @@ class Name {
 
 // In a constraint, an address is followed by a mask.
 enum class NameForm { kPlain, kConstraint };
-[[nodiscard]] bool readGeneralName(const Operation& op, const Der& value, NameForm form,
+[[nodiscard]] bool readGeneralName(const DerCall& op, const Der& value, NameForm form,
                                    zx509genname& name);
 // The list may bear any tag.
-[[nodiscard]] bool readGeneralNames(const Operation& op, const Der& list, zx509gencursor& names);
+[[nodiscard]] bool readGeneralNames(const DerCall& op, const Der& list, zx509gencursor& names);
 
 [[nodiscard]] bool checkNameConstraints(const zx509nameconstraints& constraints,
                                         const zx509cert& cert, Effort& effort);

@@ -24,18 +24,18 @@ bool nextAttribute(DerReader& rdn, Attribute& attribute) {
 }
 
 bool checkIa5(const Attribute& attribute) {
-  auto refuse = [](cstr message) { return kCompareNames.refuse(X509_ERROR_NAME, message); };
+  auto failPeer = [](cstr message) { return kCompareNames.failPeer(X509_ERROR_NAME, message); };
   std::string_view text = asText(attribute.value.Value);
   bool isLabel = attribute.type.Value == oid::kDomainComponent;
   if (!attribute.value.is(universal(ZASN1_IA5_STRING))) {
-    return refuse("caseIgnoreIA5Match attribute is not IA5String");
+    return failPeer("caseIgnoreIA5Match attribute is not IA5String");
   }
   if (text.empty() || text.size() > (isLabel ? kMaxLabelSize : 255)) {
-    return refuse(isLabel ? "domainComponent label length is invalid"
-                          : "emailAddress length is invalid");
+    return failPeer(isLabel ? "domainComponent label length is invalid"
+                            : "emailAddress length is invalid");
   }
-  if (!isAscii(text)) return refuse("IA5String contains a non-ASCII octet");
-  return !isLabel || isDnsLabel(text) || refuse("domainComponent is not one RFC 4519 label");
+  if (!isAscii(text)) return failPeer("IA5String contains a non-ASCII octet");
+  return !isLabel || isDnsLabel(text) || failPeer("domainComponent is not one RFC 4519 label");
 }
 
 bool checkString(const Attribute& attribute, Effort& effort) {

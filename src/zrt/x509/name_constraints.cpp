@@ -12,8 +12,8 @@ namespace {
 
 using std::string_view;
 
-constexpr Operation kWithin{"x509-general-name-within"};
-constexpr Operation kCheck{"x509-name-constraints-check"};
+constexpr DerCall kWithin{"x509-general-name-within"};
+constexpr DerCall kCheck{"x509-name-constraints-check"};
 
 // Each kind of name answers nothing when the name or the base is malformed.
 using Answer = std::optional<bool>;
@@ -59,7 +59,7 @@ Answer addressWithin(string_view address, string_view base) {
 zx509result nameWithin(const zx509genname& name, const zx509genname& base, Effort& effort) {
   auto verdict = [](Answer answer,
                     cstr malformed = "GeneralName or its constraint has an invalid value") {
-    return answer ? valueIf(*answer) : kWithin.refuse(X509_ERROR_NAME_CONSTRAINTS, malformed);
+    return answer ? valueIf(*answer) : kWithin.failPeer(X509_ERROR_NAME_CONSTRAINTS, malformed);
   };
   string_view text = asText(name.Value), baseText = asText(base.Value);
   switch (name.Type) {
@@ -76,8 +76,8 @@ zx509result nameWithin(const zx509genname& name, const zx509genname& base, Effor
       return directory.open(name.Value) ? directory.isWithin(base.Value) : X509_ERROR;
     }
     default:
-      return kWithin.refuse(ZERR_UNSUPPORTED, X509_ERROR_NAME_CONSTRAINTS,
-                            "the constrained GeneralName form has no RFC 5280 matching rules");
+      return kWithin.fail(ZERR_UNSUPPORTED, X509_ERROR_NAME_CONSTRAINTS,
+                          "the constrained GeneralName form has no RFC 5280 matching rules");
   }
 }
 
@@ -108,14 +108,14 @@ class ConstraintChecker {
     bool inside = false;
   };
 
-  static Refused refuse(cstr message) {
-    return kCheck.refuse(X509_ERROR_NAME_CONSTRAINTS, message);
+  static X509Failed failPeer(cstr message) {
+    return kCheck.failPeer(X509_ERROR_NAME_CONSTRAINTS, message);
   }
 
   bool checkList(bool present, zx509subtreecursor list) {
     if (!present) return true;
     if (zrtDerDone(&list.Items)) {
-      return refuse("NameConstraints contains an empty GeneralSubtrees value");
+      return failPeer("NameConstraints contains an empty GeneralSubtrees value");
     }
     return forAll(list, zrtX509SubtreeRead,
                   [&](const zx509subtree& subtree) { return effort_.spend(2 * subtree.Raw.Size); });
@@ -131,10 +131,10 @@ class ConstraintChecker {
   bool checkName(const zx509genname& name) {
     Position excluded, permitted;
     if (constraints_.HasExcluded && !locate(name, constraints_.Excluded, excluded)) return false;
-    if (excluded.inside) return refuse("certificate name is within an excluded subtree");
+    if (excluded.inside) return failPeer("certificate name is within an excluded subtree");
     if (constraints_.HasPermitted && !locate(name, constraints_.Permitted, permitted)) return false;
     return !permitted.constrained || permitted.inside ||
-           refuse("certificate name is outside all permitted subtrees");
+           failPeer("certificate name is outside all permitted subtrees");
   }
 
   bool locate(const zx509genname& name, zx509subtreecursor list, Position& position) {
@@ -142,8 +142,8 @@ class ConstraintChecker {
       if (!effort_.spend(2 * subtree.Raw.Size + name.Value.Size)) return false;
       if (subtree.Base.Type != name.Type) return true;
       if (subtree.HasMinimum || subtree.HasMaximum) {
-        return kCheck.refuse(ZERR_UNSUPPORTED, X509_ERROR_NAME_CONSTRAINTS,
-                             "non-default GeneralSubtree distance is not supported");
+        return kCheck.fail(ZERR_UNSUPPORTED, X509_ERROR_NAME_CONSTRAINTS,
+                           "non-default GeneralSubtree distance is not supported");
       }
       zx509result within = nameWithin(name, subtree.Base, effort_);
       position.constrained = true;

@@ -29,7 +29,7 @@ bool hasGeneralNameShape(const Der& value, NameForm form) {
   }
 }
 
-bool checkBase(const Operation& op, const zx509genname& base) {
+bool checkBase(const DerCall& op, const zx509genname& base) {
   std::string_view text = asText(base.Value);
   bool valid = true;
   if (base.Type == X509_NAME_DNS) {
@@ -39,8 +39,8 @@ bool checkBase(const Operation& op, const zx509genname& base) {
   } else if (base.Type == X509_NAME_EMAIL || base.Type == X509_NAME_URI) {
     valid = dnsName(text.substr(text.starts_with('.'))).has_value();
   }
-  return valid || op.refuse(X509_ERROR_NAME_CONSTRAINTS,
-                            "NameConstraints base has an invalid DNS, email or URI form");
+  return valid || op.failPeer(X509_ERROR_NAME_CONSTRAINTS,
+                              "NameConstraints base has an invalid DNS, email or URI form");
 }
 
 // An optional INTEGER from 0 on, under a tag of its own.
@@ -53,26 +53,26 @@ bool readDistance(DerReader& fields, uint32 tag, bool& present, zbytesview& dist
   return true;
 }
 
-bool readSubtree(const Operation& op, const Der& value, zx509subtree& subtree) {
+bool readSubtree(const DerCall& op, const Der& value, zx509subtree& subtree) {
   constexpr cstr kMalformed = "GeneralSubtree has an invalid base, distance or field order";
   DerReader fields(value);
   Der base;
   if (!value.is(kSequence) || !fields.next(base)) {
-    return op.refuse(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
+    return op.failPeer(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
   }
   if (!readGeneralName(op, base, NameForm::kConstraint, subtree.Base) ||
       !checkBase(op, subtree.Base)) {
-    return op.wrap(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
+    return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_NAME_CONSTRAINTS, kMalformed);
   }
   subtree.Raw = value.Raw;
   // A minimum of 0 is the default, which DER leaves out.
   return (readDistance(fields, 0, subtree.HasMinimum, subtree.Minimum) &&
           (!subtree.HasMinimum || subtree.Minimum.Size != 0) &&
           readDistance(fields, 1, subtree.HasMaximum, subtree.Maximum) && fields.done()) ||
-         op.refuse(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
+         op.failPeer(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
 }
 
-bool readConstraints(const Operation& op, const Der& value, zx509nameconstraints& constraints) {
+bool readConstraints(const DerCall& op, const Der& value, zx509nameconstraints& constraints) {
   DerReader fields(value.is(kSequence) ? value.Value : zbytesview{});
   auto optional = [&](uint32 tag, bool& present, zx509subtreecursor& subtrees) {
     Der list;
@@ -87,26 +87,26 @@ bool readConstraints(const Operation& op, const Der& value, zx509nameconstraints
     return false;
   }
   return (fields.done() && (constraints.HasPermitted || constraints.HasExcluded)) ||
-         op.refuse(X509_ERROR_NAME_CONSTRAINTS,
-                   "NameConstraints is empty, malformed, duplicated or out of order");
+         op.failPeer(X509_ERROR_NAME_CONSTRAINTS,
+                     "NameConstraints is empty, malformed, duplicated or out of order");
 }
 
-bool readPlainName(const Operation& op, const Der& value, zx509genname& name) {
+bool readPlainName(const DerCall& op, const Der& value, zx509genname& name) {
   return readGeneralName(op, value, NameForm::kPlain, name);
 }
 
 }  // namespace
 
-bool readGeneralName(const Operation& op, const Der& value, NameForm form, zx509genname& name) {
+bool readGeneralName(const DerCall& op, const Der& value, NameForm form, zx509genname& name) {
   constexpr cstr kMalformed = "GeneralName has an invalid tag, form or content";
-  if (!hasGeneralNameShape(value, form)) return op.refuse(X509_ERROR_GENERAL_NAME, kMalformed);
+  if (!hasGeneralNameShape(value, form)) return op.failPeer(X509_ERROR_GENERAL_NAME, kMalformed);
   name = {zx509gennametype(value.Tag.Number), value.Raw, value.Value};
   zx509namecursor unused;
   return name.Type != X509_NAME_DIRECTORY || zrtX509NameInit(name.Value, &unused) ||
-         op.wrap(X509_ERROR_GENERAL_NAME, kMalformed);
+         op.wrapAs(ZERR_PROTOCOL, X509_ERROR_GENERAL_NAME, kMalformed);
 }
 
-bool readGeneralNames(const Operation& op, const Der& list, zx509gencursor& names) {
+bool readGeneralNames(const DerCall& op, const Der& list, zx509gencursor& names) {
   if (!checkList<zx509genname>(op, list, readPlainName, X509_ERROR_GENERAL_NAME,
                                "GeneralNames must contain at least one valid name")) {
     return false;
@@ -122,7 +122,7 @@ using namespace zrt::x509;
 
 bool zrtX509NameInit(zbytesview der, zx509namecursor* cursor) {
   if (!cursor) return badArgument();
-  const Operation op{"x509-name", der};
+  const DerCall op{"x509-name", der};
   Der name;
   if (!op.parse(der, name, X509_ERROR_DER, "X.509 Name is not valid DER") ||
       !checkName(op, name, EmptyName::kAllowed)) {
@@ -135,13 +135,13 @@ bool zrtX509NameInit(zbytesview der, zx509namecursor* cursor) {
 zx509result zrtX509NameRead(zx509namecursor* cursor, zx509nameattr* output) {
   if (!cursor || !output) return badArgument();
   zx509namecursor next = *cursor;
-  const Operation op{"x509-name-read", {next.Rdns.Data, next.Rdns.Size}};
+  const DerCall op{"x509-name-read", {next.Rdns.Data, next.Rdns.Size}};
   while (!next.Active || zrtDerDone(&next.Attributes)) {
     Der rdn;
     zderresult result = zrtDerRead(&next.Rdns, &rdn);
     if (result == ZDER_DONE) return X509_DONE;
     if (result == ZDER_ERROR || !rdn.is(kSet)) {
-      return op.refuse(X509_ERROR_NAME, "X.509 Name cursor contains a malformed RDN");
+      return op.failPeer(X509_ERROR_NAME, "X.509 Name cursor contains a malformed RDN");
     }
     next = {next.Rdns, rdn.cursor(), next.Rdn + 1, true};
   }
@@ -165,13 +165,13 @@ bool zrtX509NameFind(zbytesview der, const void* oid, size_t oidSize, zx509namea
     *output = attribute;
     return true;
   }
-  return Operation{"x509-name-find"}.refuse(ZERR_NOT_FOUND, X509_ERROR_NOT_FOUND,
-                                            "requested X.509 Name attribute was not found");
+  return DerCall{"x509-name-find"}.fail(ZERR_NOT_FOUND, X509_ERROR_NOT_FOUND,
+                                        "requested X.509 Name attribute was not found");
 }
 
 bool zrtX509GeneralNameInit(zbytesview der, zx509gencursor* cursor) {
   if (!cursor) return badArgument();
-  constexpr Operation op{"x509-general-names"};
+  constexpr DerCall op{"x509-general-names"};
   Der list;
   return op.parseSequence(der, list, X509_ERROR_GENERAL_NAME,
                           "GeneralNames is not one valid DER sequence") &&
@@ -179,18 +179,19 @@ bool zrtX509GeneralNameInit(zbytesview der, zx509gencursor* cursor) {
 }
 
 zx509result zrtX509GeneralNameRead(zx509gencursor* cursor, zx509genname* output) {
-  static constexpr Operation op{"x509-general-name-read"};
+  static constexpr DerCall op{"x509-general-name-read"};
   return advance(
       cursor, output,
       [](const Der& value, zx509genname& name) { return readPlainName(op, value, name); },
       [] {
-        return op.wrap(X509_ERROR_GENERAL_NAME, "GeneralNames cursor contains malformed DER");
+        return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_GENERAL_NAME,
+                         "GeneralNames cursor contains malformed DER");
       });
 }
 
 bool zrtX509NameConstraintsParse(zbytesview der, zx509nameconstraints* output) {
   if (!output) return badArgument();
-  constexpr Operation op{"x509-name-constraints"};
+  constexpr DerCall op{"x509-name-constraints"};
   Der value;
   return op.parse(der, value, X509_ERROR_NAME_CONSTRAINTS,
                   "NameConstraints is not one canonical DER value") &&

@@ -6,7 +6,7 @@
 namespace zrt::x509 {
 namespace {
 
-constexpr Operation kBuild{"x509-path-build"};
+constexpr DerCall kBuild{"x509-path-build"};
 constexpr size_t kMaxValidations = 100, kMaxCandidates = 10'000;
 
 // At each depth the candidates are taken from the start, and those of a path all differ. So a path
@@ -55,7 +55,7 @@ class PathSearch {
                    : firstRefusal_ ? "no candidate certification path passed validation"
                                    : "no issuer chain reaches a trust anchor";
     return fail({lackedRoom_ ? ZERR_RANGE : ZERR_NOT_FOUND, X509_ERROR_PATH_BUILD, 0, kErrors.name,
-                 kBuild.name, message, nullptr, firstRefusal_.get()});
+                 kBuild.operation, message, nullptr, firstRefusal_.get()});
   }
 
  private:

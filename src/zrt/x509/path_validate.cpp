@@ -8,7 +8,7 @@
 namespace zrt::x509 {
 namespace {
 
-constexpr Operation kPath{"x509-path"};
+constexpr DerCall kPath{"x509-path"};
 constexpr uint32 kAllFlags =
     X509_PATH_REQUIRE_KEY_USAGE | X509_PATH_REQUIRE_PURPOSE | X509_PATH_ALLOW_SHA1;
 
@@ -64,17 +64,17 @@ class PathValidator {
 
   // After this, reading a known extension of the certificate can't fail.
   bool checkAlone(const zx509cert& cert, size_t index) {
-    auto refuse = [](cstr message) { return kPath.refuse(X509_ERROR_PATH, message); };
+    auto failPeer = [](cstr message) { return kPath.failPeer(X509_ERROR_PATH, message); };
     zx509result repeated = isOnPath(cert, path_.first(index), effort_);
     if (repeated == X509_ERROR || !effort_.spend(cert.Raw.Size + 8 * cert.Extensions.Size)) {
       return false;
     }
-    if (repeated == X509_VALUE) return refuse("a certificate appears more than once in the path");
+    if (repeated == X509_VALUE) return failPeer("a certificate appears more than once in the path");
     if (sameBytes(cert.Raw, anchor_.Certificate)) {
-      return refuse("the trust anchor certificate must not appear in the path");
+      return failPeer("the trust anchor certificate must not appear in the path");
     }
     if (!zrtX509ValidAt(&cert, config_.Time)) {
-      return refuse("certificate is not valid at the requested time");
+      return failPeer("certificate is not valid at the requested time");
     }
     return checkSignaturePolicy(kPath, cert.SignatureAlgorithm,
                                 config_.Flags & X509_PATH_ALLOW_SHA1,
@@ -100,23 +100,23 @@ class PathValidator {
     uint16 usage;
     if (zrtX509KeyUsage(path_[0], &usage) != X509_VALUE) {
       return !(config_.Flags & X509_PATH_REQUIRE_KEY_USAGE) ||
-             kPath.refuse(X509_ERROR_PURPOSE,
-                          "target certificate does not contain required KeyUsage");
+             kPath.failPeer(X509_ERROR_PURPOSE,
+                            "target certificate does not contain required KeyUsage");
     }
     return (config_.KeyUsage & ~usage) == 0 ||
-           kPath.refuse(X509_ERROR_PURPOSE,
-                        "target certificate KeyUsage does not allow the requested use");
+           kPath.failPeer(X509_ERROR_PURPOSE,
+                          "target certificate KeyUsage does not allow the requested use");
   }
 
   bool checkTargetPurpose() const {
     if ((config_.Flags & X509_PATH_REQUIRE_PURPOSE) &&
         probe(zrtX509ExtendedKeyUsage, *path_[0]) != X509_VALUE) {
-      return kPath.refuse(X509_ERROR_PURPOSE,
-                          "target certificate does not contain required ExtendedKeyUsage");
+      return kPath.failPeer(X509_ERROR_PURPOSE,
+                            "target certificate does not contain required ExtendedKeyUsage");
     }
     return allowsPurpose(*path_[0]) ||
-           kPath.refuse(X509_ERROR_PURPOSE,
-                        "target certificate ExtendedKeyUsage does not allow the requested use");
+           kPath.failPeer(X509_ERROR_PURPOSE,
+                          "target certificate ExtendedKeyUsage does not allow the requested use");
   }
 
   bool allowsPurpose(const zx509cert& cert) const {
@@ -131,11 +131,11 @@ class PathValidator {
 
   bool checkAuthority(const zx509cert& cert, size_t) {
     if (cstr mistake = authorityMistake(cert)) {
-      return kPath.refuse(X509_ERROR_PATH_CONSTRAINT, mistake);
+      return kPath.failPeer(X509_ERROR_PATH_CONSTRAINT, mistake);
     }
     if (!allowsPurpose(cert)) {
-      return kPath.refuse(X509_ERROR_PURPOSE,
-                          "intermediate CA ExtendedKeyUsage forbids the requested purpose");
+      return kPath.failPeer(X509_ERROR_PURPOSE,
+                            "intermediate CA ExtendedKeyUsage forbids the requested purpose");
     }
     zx509result selfIssued = namesEqual(cert.Subject, cert.Issuer, effort_);
     authoritiesBelow_ += selfIssued == X509_DONE;
@@ -171,8 +171,8 @@ class PathValidator {
     zx509result found = zrtX509NameConstraints(&cert, &constraints);
     if (found != X509_VALUE) return found == X509_DONE;
     if (index > 0) return constrain(constraints, path_.first(index));
-    return kPath.refuse(X509_ERROR_NAME_CONSTRAINTS,
-                        "NameConstraints is only valid in a CA certificate");
+    return kPath.failPeer(X509_ERROR_NAME_CONSTRAINTS,
+                          "NameConstraints is only valid in a CA certificate");
   }
 
   // An authority that certifies a new key of its own is exempt.
@@ -182,8 +182,8 @@ class PathValidator {
           cert == path_[0] ? X509_DONE : namesEqual(cert->Subject, cert->Issuer, effort_);
       if (exempt == X509_ERROR) return false;
       if (exempt == X509_DONE && !checkNameConstraints(constraints, *cert, effort_)) {
-        return kPath.wrap(X509_ERROR_NAME_CONSTRAINTS,
-                          "certificate path violates a NameConstraints policy");
+        return kPath.wrapAs(ZERR_PROTOCOL, X509_ERROR_NAME_CONSTRAINTS,
+                            "certificate path violates a NameConstraints policy");
       }
     }
     return true;
@@ -195,12 +195,13 @@ class PathValidator {
     if (issuer && !zrtX509PublicKey(issuer, &key)) return false;
     zx509result named = namesEqual(cert.Issuer, issuer ? issuer->Subject : anchor_.Name, effort_);
     if (named == X509_DONE) {
-      return kPath.refuse(X509_ERROR_ISSUER,
-                          "certificate issuer does not match the next path name");
+      return kPath.failPeer(X509_ERROR_ISSUER,
+                            "certificate issuer does not match the next path name");
     }
     if (named == X509_ERROR || !effort_.spend(effortToVerifyWith(key))) return false;
     return zrtX509CertificateVerifyKey(&cert, &key) ||
-           kPath.wrap(X509_ERROR_SIGNATURE, "certificate path signature verification failed");
+           kPath.wrapAs(ZERR_PROTOCOL, X509_ERROR_SIGNATURE,
+                        "certificate path signature verification failed");
   }
 
   const Path path_;

@@ -46,14 +46,15 @@ class BlockReader {
     size_t bodyStart = at_;
     while (!atEnd() && !sees(kBegin) && !sees(kEnd)) skipLine();
     size_t bodyEnd = at_;
-    if (atEnd()) return refuse(ZPEM_ERROR_BOUNDARY, "PEM block is missing its end boundary", start);
+    if (atEnd())
+      return failPeer(ZPEM_ERROR_BOUNDARY, "PEM block is missing its end boundary", start);
     if (sees(kBegin)) {
-      return refuse(ZPEM_ERROR_BOUNDARY,
-                    "nested PEM begin boundary appears before the matching end", at_);
+      return failPeer(ZPEM_ERROR_BOUNDARY,
+                      "nested PEM begin boundary appears before the matching end", at_);
     }
     if (!readBoundary(kEnd, endLabel)) return false;
     if (label != endLabel) {
-      return refuse(ZPEM_ERROR_LABEL, "PEM begin and end labels do not match", bodyEnd);
+      return failPeer(ZPEM_ERROR_LABEL, "PEM begin and end labels do not match", bodyEnd);
     }
     block = {strView(label), strView(text_.substr(bodyStart, bodyEnd - bodyStart)),
              strView(text_.substr(start, at_ - start))};
@@ -61,7 +62,7 @@ class BlockReader {
   }
 
  private:
-  static Failed refuse(zpemerror code, cstr message, size_t offset) {
+  static Failed failPeer(zpemerror code, cstr message, size_t offset) {
     return kPemErrors.failAt(ZERR_PROTOCOL, code, "pem-read", message, offset);
   }
 
@@ -80,16 +81,16 @@ class BlockReader {
     std::string_view line = text_.substr(labelStart, lineEnd() - labelStart);
     label = line.substr(0, line.find(kClose));
     if (label.size() == line.size() || !isLabel(label)) {
-      return refuse(ZPEM_ERROR_LABEL, "PEM boundary has an invalid or missing label", at_);
+      return failPeer(ZPEM_ERROR_LABEL, "PEM boundary has an invalid or missing label", at_);
     }
     if (size_t extra = line.find_first_not_of(" \t", label.size() + kClose.size());
         extra != line.npos) {
-      return refuse(ZPEM_ERROR_BOUNDARY, "PEM boundary contains text after its closing hyphens",
-                    labelStart + extra);
+      return failPeer(ZPEM_ERROR_BOUNDARY, "PEM boundary contains text after its closing hyphens",
+                      labelStart + extra);
     }
     if (prefix == kBegin && lineEnd() == text_.size()) {
-      return refuse(ZPEM_ERROR_BOUNDARY, "PEM begin boundary is missing its line ending",
-                    text_.size());
+      return failPeer(ZPEM_ERROR_BOUNDARY, "PEM begin boundary is missing its line ending",
+                      text_.size());
     }
     skipLine();
     return true;
@@ -102,8 +103,8 @@ class BlockReader {
 // After the Base64 decoder has failed.
 Failed blameBody() {
   if (!zrtErrorFind(zrtGetError(), "zrt.codec", ZCODEC_ERROR_BASE64_FORMAT)) return {};
-  return kPemErrors.failWithCause(ZERR_PROTOCOL, ZPEM_ERROR_BODY, "pem-decode",
-                                  "PEM body is not canonical Base64");
+  return kPemErrors.wrap(ZPEM_ERROR_BODY, "pem-decode", "PEM body is not canonical Base64",
+                         ZERR_PROTOCOL);
 }
 
 char* putBoundary(char* out, std::string_view prefix, std::string_view label) {

@@ -29,46 +29,46 @@ constexpr struct {
 
 constexpr uint8 kUncompressedPoint = 0x04;
 
-Refused refuse(const Operation& op, cstr message, zbytesview at) {
-  return op.refuse(X509_ERROR_PUBLIC_KEY, message, at);
+X509Failed failPeer(const DerCall& op, cstr message, zbytesview at) {
+  return op.failPeer(X509_ERROR_PUBLIC_KEY, message, at);
 }
 
-bool readRsaKey(const Operation& op, zx509keytype type, zx509pubkey& key) {
+bool readRsaKey(const DerCall& op, zx509keytype type, zx509pubkey& key) {
   key.Type = type;
   if (type == X509_KEY_RSA && !isNull(key.Algorithm.Parameters)) {
-    return refuse(op, "rsaEncryption public key requires NULL parameters", key.Algorithm.Raw);
+    return failPeer(op, "rsaEncryption public key requires NULL parameters", key.Algorithm.Raw);
   }
   Der numbers, modulus, exponent;
   return (DerReader(key.Key).last(numbers) && numbers.split(modulus, exponent) &&
           modulus.asPositive(key.Modulus) && exponent.asPositive(key.Exponent)) ||
-         refuse(op, "RSA subjectPublicKey must contain positive modulus and exponent", key.Key);
+         failPeer(op, "RSA subjectPublicKey must contain positive modulus and exponent", key.Key);
 }
 
-bool readEcKey(const Operation& op, zx509pubkey& key) {
+bool readEcKey(const DerCall& op, zx509pubkey& key) {
   key.Type = X509_KEY_EC;
   Der name;
   if (!DerReader(key.Algorithm.Parameters).next(kOid, name)) {
-    return refuse(op, "EC SubjectPublicKeyInfo requires named-curve OID parameters",
-                  key.Algorithm.Raw);
+    return failPeer(op, "EC SubjectPublicKeyInfo requires named-curve OID parameters",
+                    key.Algorithm.Raw);
   }
   auto* known = rowWithOid(kCurves, name.Value);
   if (!known) return true;
   key.Curve = known->curve;
   return (key.Key.Size == known->pointSize && key.Key.Data[0] == kUncompressedPoint) ||
-         refuse(op, "known NIST curve public key has an invalid point encoding", key.Key);
+         failPeer(op, "known NIST curve public key has an invalid point encoding", key.Key);
 }
 
 }  // namespace
 
-bool readPublicKey(const Operation& op, const Der& value, zx509pubkey& key) {
+bool readPublicKey(const DerCall& op, const Der& value, zx509pubkey& key) {
   key = {};
   Der algorithm, bits;
   if (!value.split(algorithm, bits)) {
-    return refuse(op, "SubjectPublicKeyInfo must contain exactly algorithm and key", value.Raw);
+    return failPeer(op, "SubjectPublicKeyInfo must contain exactly algorithm and key", value.Raw);
   }
   if (!readAlgorithm(op, algorithm, key.Algorithm)) return false;
   if (!bits.asWholeBytes(key.Key)) {
-    return refuse(op, "subjectPublicKey must be a nonempty octet-aligned BIT STRING", bits.Raw);
+    return failPeer(op, "subjectPublicKey must be a nonempty octet-aligned BIT STRING", bits.Raw);
   }
   zbytesview kind = key.Algorithm.Oid;
   if (kind == oid::kRsa) return readRsaKey(op, X509_KEY_RSA, key);
@@ -78,14 +78,14 @@ bool readPublicKey(const Operation& op, const Der& value, zx509pubkey& key) {
   if (!known) return true;
   key.Type = known->type;
   return (!key.Algorithm.HasParameters && key.Key.Size == known->size) ||
-         refuse(op, "RFC 8410 public key has parameters or an invalid key size", algorithm.Raw);
+         failPeer(op, "RFC 8410 public key has parameters or an invalid key size", algorithm.Raw);
 }
 
 bool parsePublicKey(zbytesview der, zx509pubkey& key) {
-  const Operation op{"x509-public-key", der};
+  const DerCall op{"x509-public-key", der};
   Der value;
   if (DerReader(der).last(value)) return readPublicKey(op, value, key);
-  return refuse(op, "certificate SubjectPublicKeyInfo view is malformed", {});
+  return failPeer(op, "certificate SubjectPublicKeyInfo view is malformed", {});
 }
 
 }  // namespace zrt::x509

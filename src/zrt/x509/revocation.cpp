@@ -77,8 +77,8 @@ class Lookup {
                                   : direct_;
     if (!counts) return true;
     if (point.Reasons & X509_CRL_REASON_FLAG_UNUSED) {
-      return kCrlPolicy.refuse(X509_ERROR_CRL_SCOPE,
-                               "CRLDistributionPoints uses the reserved ReasonFlags bit");
+      return kCrlPolicy.failPeer(X509_ERROR_CRL_SCOPE,
+                                 "CRLDistributionPoints uses the reserved ReasonFlags bit");
     }
     if (scopeNames(point)) reasons |= reasonsOf(point) & reasonsOf(scope_);
     return true;
@@ -178,7 +178,7 @@ zx509result zrtX509RevocationUpdate(zx509revocationcheck* check, const zx509revo
   }
   if (check->Determined) return X509_VALUE;
   if (answer->State == X509_REVOCATION_REMOVED) {
-    return kCrlPolicy.refuse(
+    return kCrlPolicy.failPeer(
         X509_ERROR_REVOCATION,
         "removeFromCRL requires complete/delta combination before aggregation");
   }

@@ -9,15 +9,14 @@
 namespace zrt::x509 {
 namespace {
 
-constexpr Operation kVerify{"x509-signature-verify"};
+constexpr DerCall kVerify{"x509-signature-verify"};
 
 // Verifying takes time in proportion to the exponent's length, which the signer chooses.
 constexpr size_t kMaxExponentSize = 32;
 
-Refused refuse(cstr message) { return kVerify.refuse(X509_ERROR_SIGNATURE, message); }
-Refused wrap(cstr message) { return kVerify.wrap(X509_ERROR_SIGNATURE, message); }
-Refused unsupported(cstr message) {
-  return kVerify.refuse(ZERR_UNSUPPORTED, X509_ERROR_SIGNATURE, message);
+X509Failed failPeer(cstr message) { return kVerify.failPeer(X509_ERROR_SIGNATURE, message); }
+X509Failed unsupported(cstr message) {
+  return kVerify.fail(ZERR_UNSUPPORTED, X509_ERROR_SIGNATURE, message);
 }
 
 bool isHash(zx509hash hash) { return hash >= X509_HASH_SHA1 && hash <= X509_HASH_SHA512; }
@@ -40,24 +39,25 @@ bool isConsistent(const zx509signature& scheme) {
 bool checkRsaKeyType(const zx509signature& scheme, const zx509pubkey& key) {
   if (key.Type == X509_KEY_RSA) return true;
   if (scheme.Type == X509_SIGNATURE_RSA_PKCS1) {
-    return refuse("RSA-PKCS#1 signatures require an unrestricted RSA key");
+    return failPeer("RSA-PKCS#1 signatures require an unrestricted RSA key");
   }
   if (key.Type != X509_KEY_RSA_PSS) {
-    return refuse("RSA-PSS signature and public key types are incompatible");
+    return failPeer("RSA-PSS signature and public key types are incompatible");
   }
   if (!key.Algorithm.HasParameters) return true;
   zx509signature limits;
   if (FreshError fresh; zrtX509SignatureParse(&key.Algorithm, &limits) != X509_VALUE) {
-    return wrap("the RSA-PSS public key restrictions are malformed");
+    return kVerify.wrapAs(ZERR_PROTOCOL, X509_ERROR_SIGNATURE,
+                          "the RSA-PSS public key restrictions are malformed");
   }
   return permitsPss(limits, scheme) ||
-         refuse("the signature violates RSA-PSS public key restrictions");
+         failPeer("the signature violates RSA-PSS public key restrictions");
 }
 
 bool verifyRsa(const zx509signature& scheme, zbytesview content, zbytesview signature,
                const zx509pubkey& key) {
   if (!hasBytes(key.Modulus) || !hasBytes(key.Exponent)) {
-    return refuse("the RSA public key view is incomplete");
+    return failPeer("the RSA public key view is incomplete");
   }
   if (!checkRsaKeyType(scheme, key)) return false;
   if (key.Exponent.Size > kMaxExponentSize) {
@@ -70,33 +70,36 @@ bool verifyRsa(const zx509signature& scheme, zbytesview content, zbytesview sign
           ? zrtRsaPssVerify(&rsa, digest.hash, zcryptohash(scheme.MaskHash), scheme.SaltSize,
                             digest.bytes, signature.Data, signature.Size)
           : zrtRsaPkcs1Verify(&rsa, digest.hash, digest.bytes, signature.Data, signature.Size);
-  return valid || wrap("the RSA certificate signature is invalid");
+  return valid || kVerify.wrapAs(ZERR_PROTOCOL, X509_ERROR_SIGNATURE,
+                                 "the RSA certificate signature is invalid");
 }
 
 bool verifyEcdsa(zx509hash hash, zbytesview content, zbytesview signature, const zx509pubkey& key) {
   if (key.Type != X509_KEY_EC || !hasBytes(key.Key)) {
-    return refuse("ECDSA signature and public key types are incompatible");
+    return failPeer("ECDSA signature and public key types are incompatible");
   }
   const Curve& curve = key.Curve == X509_CURVE_P256 ? kP256 : kP384;
   if (key.Curve != curve.id) {
     return unsupported("the EC public key curve has no enabled verification backend");
   }
   if (key.Key.Size != curve.pointSize) {
-    return refuse(curve.id == X509_CURVE_P256 ? "the P-256 public key point has the wrong size"
-                                              : "the P-384 public key point has the wrong size");
+    return failPeer(curve.id == X509_CURVE_P256 ? "the P-256 public key point has the wrong size"
+                                                : "the P-384 public key point has the wrong size");
   }
   Digest digest(hash, content);
   return curve.verify(digest.bytes, digest.size, signature.Data, signature.Size, key.Key.Data) ||
-         wrap("the ECDSA certificate signature is invalid");
+         kVerify.wrapAs(ZERR_PROTOCOL, X509_ERROR_SIGNATURE,
+                        "the ECDSA certificate signature is invalid");
 }
 
 bool verifyEd25519(zbytesview content, zbytesview signature, const zx509pubkey& key) {
   if (key.Type != X509_KEY_ED25519 || !key.Key.Data || key.Key.Size != ZRT_ED25519_PUBLIC_SIZE ||
       signature.Size != ZRT_ED25519_SIGNATURE_SIZE) {
-    return refuse("the Ed25519 signature or public key view is invalid");
+    return failPeer("the Ed25519 signature or public key view is invalid");
   }
   return zrtEd25519Verify(key.Key.Data, content.Data, content.Size, signature.Data) ||
-         wrap("the Ed25519 certificate signature is invalid");
+         kVerify.wrapAs(ZERR_PROTOCOL, X509_ERROR_SIGNATURE,
+                        "the Ed25519 certificate signature is invalid");
 }
 
 }  // namespace

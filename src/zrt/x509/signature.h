@@ -2,8 +2,8 @@
 #pragma once
 
 #include "zrt/crypto_curve.h"
+#include "zrt/x509/der_call.h"
 #include "zrt/x509/oid.h"
-#include "zrt/x509/operation.h"
 
 namespace zrt::x509 {
 
@@ -43,21 +43,20 @@ inline bool permitsPss(const zx509signature& limits, const zx509signature& schem
 }
 
 // Verifies a certificate or a CRL. An unknown algorithm is refused by `op` with the message.
-[[nodiscard]] bool verifySigned(const auto* object, const zx509pubkey* key, const Operation& op,
+[[nodiscard]] bool verifySigned(const auto* object, const zx509pubkey* key, const DerCall& op,
                                 cstr unknownAlgorithm) {
   if (!object || !key || !hasBytes(object->Tbs) || !hasBytes(object->Signature)) {
     return badArgument();
   }
   zx509signature scheme;
   zx509result parsed = zrtX509SignatureParse(&object->SignatureAlgorithm, &scheme);
-  if (parsed == X509_DONE)
-    return op.refuse(ZERR_UNSUPPORTED, X509_ERROR_SIGNATURE, unknownAlgorithm);
+  if (parsed == X509_DONE) return op.fail(ZERR_UNSUPPORTED, X509_ERROR_SIGNATURE, unknownAlgorithm);
   return parsed == X509_VALUE &&
          zrtX509SignatureVerify(&scheme, object->Tbs, object->Signature, key);
 }
 
 // The policy of paths and CRLs: the algorithm is known, and uses SHA-1 only by permission.
-[[nodiscard]] bool checkSignaturePolicy(const Operation& op, const zx509algorithm& algorithm,
+[[nodiscard]] bool checkSignaturePolicy(const DerCall& op, const zx509algorithm& algorithm,
                                         bool allowSha1, cstr unknownAlgorithm, cstr usesSha1);
 
 }  // namespace zrt::x509

@@ -98,13 +98,13 @@ bool isConsistent(const zx509algorithm& algorithm) {
 
 }  // namespace
 
-bool checkSignaturePolicy(const Operation& op, const zx509algorithm& algorithm, bool allowSha1,
+bool checkSignaturePolicy(const DerCall& op, const zx509algorithm& algorithm, bool allowSha1,
                           cstr unknownAlgorithm, cstr usesSha1) {
   zx509signature scheme;
   zx509result parsed = zrtX509SignatureParse(&algorithm, &scheme);
-  if (parsed == X509_ERROR) return op.wrap(X509_ERROR_SIGNATURE, unknownAlgorithm);
-  if (parsed == X509_DONE) return op.refuse(X509_ERROR_SIGNATURE, unknownAlgorithm);
-  return scheme.Hash != X509_HASH_SHA1 || allowSha1 || op.refuse(X509_ERROR_SIGNATURE, usesSha1);
+  if (parsed == X509_ERROR) return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_SIGNATURE, unknownAlgorithm);
+  if (parsed == X509_DONE) return op.failPeer(X509_ERROR_SIGNATURE, unknownAlgorithm);
+  return scheme.Hash != X509_HASH_SHA1 || allowSha1 || op.failPeer(X509_ERROR_SIGNATURE, usesSha1);
 }
 
 }  // namespace zrt::x509
@@ -117,7 +117,7 @@ zx509result zrtX509SignatureParse(const zx509algorithm* algorithm, zx509signatur
   if (!known) return X509_DONE;
   zx509signature scheme{known->type, known->hash};
   if (cstr mistake = readParameters(*algorithm, scheme)) {
-    return Operation{"x509-signature-parse"}.refuse(X509_ERROR_SIGNATURE_ALGORITHM, mistake);
+    return DerCall{"x509-signature-parse"}.failPeer(X509_ERROR_SIGNATURE_ALGORITHM, mistake);
   }
   *output = scheme;
   return X509_VALUE;

@@ -7,7 +7,7 @@
 #include "zrt/environment.h"
 #include "zrt/file.h"
 #include "zrt/pem.h"
-#include "zrt/x509/operation.h"
+#include "zrt/x509/der_call.h"
 
 namespace zrt::x509 {
 namespace {
@@ -27,15 +27,14 @@ bool has(const zx509store& store, zbytesview der) {
 }
 
 bool insert(zx509store& store, Owned<uint8> der, size_t size, const Call& call) {
-  auto refuse = [&](cstr message) { return call.failWithCause(ZERR_PROTOCOL, message); };
+  auto wrap = [&](cstr message) { return call.wrap(message, ZERR_PROTOCOL); };
   zx509cert cert;
   zx509anchor anchor;
-  if (!zrtX509Parse(der.get(), size, &cert))
-    return refuse("trust anchor certificate parsing failed");
-  if (!zrtX509Anchor(&cert, &anchor)) return refuse("trust anchor extraction failed");
+  if (!zrtX509Parse(der.get(), size, &cert)) return wrap("trust anchor certificate parsing failed");
+  if (!zrtX509Anchor(&cert, &anchor)) return wrap("trust anchor extraction failed");
   size_t count = store.entries.size() + 1;
   if (!store.entries.reserve(count) || !store.anchors.reserve(count)) {
-    return refuse("trust store growth failed");
+    return wrap("trust store growth failed");
   }
   store.entries.pushReserved({std::move(der), cert});
   store.anchors.pushReserved(anchor);
@@ -45,7 +44,7 @@ bool insert(zx509store& store, Owned<uint8> der, size_t size, const Call& call) 
 bool insertBlock(zx509store& store, const zpemblock& block) {
   size_t size;
   Owned<uint8> der(zrtPemDecodeNew(&block, &size));
-  if (!der) return kAddPem.failWithCause(ZERR_PROTOCOL, "PEM certificate decoding failed");
+  if (!der) return kAddPem.wrap("PEM certificate decoding failed", ZERR_PROTOCOL);
   return has(store, {der.get(), size}) || insert(store, std::move(der), size, kAddPem);
 }
 
@@ -54,7 +53,7 @@ bool forEachCertificate(std::string_view text, auto visit) {
   zpemblock block;
   while (zpemresult result = zrtPemRead(&cursor, &block)) {
     if (result == ZPEM_ERROR) {
-      return kAddPem.failWithCause(ZERR_PROTOCOL, "PEM trust store parsing failed");
+      return kAddPem.wrap("PEM trust store parsing failed", ZERR_PROTOCOL);
     }
     if (asText(block.Label) == "CERTIFICATE" && !visit(block)) return false;
   }
@@ -78,12 +77,12 @@ bool isPem(std::string_view content) {
 bool importFile(zx509store& store, cstr path) {
   size_t size;
   Owned<uint8> data(zrtFileReadAll(path, &size));
-  if (!data) return kAddFile.failWithCause(ZERR_IO, "trust store file reading failed");
-  if (size == 0) return kAddFile.fail(ZERR_PROTOCOL, "trust store file is empty");
+  if (!data) return kAddFile.wrap("trust store file reading failed", ZERR_IO);
+  if (size == 0) return kAddFile.failPeer("trust store file is empty");
   std::string_view content = asText(zbytesview{data.get(), size});
   return (isPem(content) ? importPem(store, content)
                          : zrtX509StoreAdd(&store, data.get(), size) != X509_ERROR) ||
-         kAddFile.failWithCause(ZERR_PROTOCOL, "trust store file import failed");
+         kAddFile.wrap("trust store file import failed", ZERR_PROTOCOL);
 }
 
 // One odd root must not cost a machine all the others.
@@ -97,7 +96,7 @@ bool importRoots(zx509store& store, std::string_view text) {
     return true;
   };
   if (!forEachCertificate(text, tryRoot)) {
-    return kAddSystem.failWithCause(ZERR_IO, "system root certificate import failed");
+    return kAddSystem.wrap("system root certificate import failed", ZERR_IO);
   }
   return any || kAddSystem.fail(ZERR_NOT_FOUND, "system root store contains no certificates");
 }
@@ -108,12 +107,10 @@ cstr systemBundle() {
 }
 
 Failed failToRead(cstr path) {
-  int32 systemCode = zrtErrorSystemCode(zrtGetError());
-  ErrorPtr cause(zrtTakeError());
   Owned<char> message = concat({"system root store reading failed: ", path});
   if (!message) return {};
-  return fail({zrtErrorKind(cause.get()), kAddSystem.code, systemCode, kErrors.name,
-               kAddSystem.operation, message.get(), nullptr, cause.get()});
+  return wrap({ZERR_IO, kAddSystem.code, zrtErrorSystemCode(zrtGetError()), kErrors.name,
+               kAddSystem.operation, message.get()});
 }
 
 bool importSystem(zx509store& store) {
@@ -162,7 +159,7 @@ zx509result zrtX509StoreAdd(zx509store* store, const void* data, size_t size) {
   if (!store || !hasBytes(der)) return badArgument();
   if (has(*store, der)) return X509_DONE;
   Owned<uint8> copy(static_cast<bytes>(zrtMalloc(size)));
-  if (!copy) return kAdd.failWithCause(ZERR_MEMORY, "trust anchor DER copy failed").as(X509_ERROR);
+  if (!copy) return kAdd.wrap("trust anchor DER copy failed").as(X509_ERROR);
   std::memcpy(copy.get(), data, size);
   return valueOrError(insert(*store, std::move(copy), size, kAdd));
 }

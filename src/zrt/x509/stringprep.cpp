@@ -15,7 +15,7 @@ constexpr uint32 kSyllableBase = 0xAC00, kLeadBase = 0x1100, kVowelBase = 0x1161
                  kTailBase = 0x11A7;
 constexpr uint32 kLeads = 19, kVowels = 21, kTails = 28, kSyllables = kLeads * kVowels * kTails;
 
-Refused refuse(cstr message) { return kCompareNames.refuse(X509_ERROR_NAME, message); }
+X509Failed failPeer(cstr message) { return kCompareNames.failPeer(X509_ERROR_NAME, message); }
 
 template <class Row>
 const Row* rowOf(std::span<const Row> table, uint32 scalar) {
@@ -56,7 +56,7 @@ bool isDirectoryString(zasn1tag tag) {
 }
 
 bool PreparedString::prepare(const Der& value) {
-  if (value.empty()) return refuse("DirectoryString must not be empty");
+  if (value.empty()) return failPeer("DirectoryString must not be empty");
   uint32 type = value.Tag.Number;
   bool added = type == ZASN1_UTF8_STRING  ? addUtf8(asText(value.Value))
                : type == ZASN1_BMP_STRING ? addWide(value.Value, 2)
@@ -76,7 +76,7 @@ bool PreparedString::prepare(const Der& value) {
 bool PreparedString::addUtf8(std::string_view rest) {
   while (!rest.empty()) {
     text::Decoded decoded = text::decodeScalar(rest);
-    if (decoded.status != ZUTF_OK) return refuse("DirectoryString contains invalid UTF-8");
+    if (decoded.status != ZUTF_OK) return failPeer("DirectoryString contains invalid UTF-8");
     if (!add(decoded.scalar)) return false;
     rest.remove_prefix(decoded.length);
   }
@@ -87,11 +87,11 @@ bool PreparedString::addUtf8(std::string_view rest) {
 bool PreparedString::addNarrow(std::string_view text, bool printable) {
   for (char c : text) {
     if (printable && !isPrintable(c)) {
-      return refuse("DirectoryString contains an invalid PrintableString character");
+      return failPeer("DirectoryString contains an invalid PrintableString character");
     }
     if (uint8(c) >= 0x80) {
-      return kCompareNames.refuse(ZERR_UNSUPPORTED, X509_ERROR_NAME,
-                                  "non-ASCII TeletexString mapping is implementation-defined");
+      return kCompareNames.fail(ZERR_UNSUPPORTED, X509_ERROR_NAME,
+                                "non-ASCII TeletexString mapping is implementation-defined");
     }
     if (!add(c)) return false;
   }
@@ -102,14 +102,14 @@ bool PreparedString::addNarrow(std::string_view text, bool printable) {
 bool PreparedString::addWide(zbytesview content, size_t width) {
   bool bmp = width == 2;
   if (content.Size % width != 0) {
-    return refuse(bmp ? "BMPString has an incomplete code unit"
-                      : "UniversalString has an incomplete code unit");
+    return failPeer(bmp ? "BMPString has an incomplete code unit"
+                        : "UniversalString has an incomplete code unit");
   }
   for (ByteReader reader(content); !reader.empty();) {
     uint32 scalar = bmp ? reader.u16() : reader.u32();
     if (!text::isScalar(scalar)) {
-      return refuse(bmp ? "BMPString contains a surrogate"
-                        : "UniversalString contains an invalid Unicode scalar");
+      return failPeer(bmp ? "BMPString contains a surrogate"
+                          : "UniversalString contains an invalid Unicode scalar");
     }
     if (!add(scalar)) return false;
   }
@@ -154,8 +154,8 @@ inline bool PreparedString::push(Unit unit) {
 
 bool PreparedString::grow() {
   if (!large_.resize(2 * capacity_)) {
-    return kCompareNames.wrap(ZERR_MEMORY, X509_ERROR_NAME,
-                              "X.509 Name preparation allocation failed");
+    return kCompareNames.wrapAs(ZERR_MEMORY, X509_ERROR_NAME,
+                                "X.509 Name preparation allocation failed");
   }
   if (units_ == small_) std::ranges::copy(small_, large_.data());
   units_ = large_.data();
@@ -182,7 +182,7 @@ void PreparedString::compose() {
 bool PreparedString::checkPermitted() const {
   return std::none_of(units_, units_ + size_,
                       [](Unit unit) { return isIn(kProhibited, unit.scalar); }) ||
-         refuse("DirectoryString contains a prohibited Unicode code point");
+         failPeer("DirectoryString contains a prohibited Unicode code point");
 }
 
 // A space that carries a combining mark is a character like any other.

@@ -7,7 +7,7 @@
 
 namespace zrt::x509 {
 
-inline constexpr Operation kCompareNames{"x509-name-compare"};
+inline constexpr DerCall kCompareNames{"x509-name-compare"};
 
 bool isDirectoryString(zasn1tag tag);
 

@@ -61,8 +61,8 @@ thread_local constinit InjectedFailure tFailure;
 }
 
 // Reports a pointer that is no live block. `ifFreed` is the event for one that was.
-[[gnu::cold]] Failed refuse(Journal& journal, void* block, Found found, zmemdebugeventkind ifFreed,
-                            Site site) {
+[[gnu::cold]] Failed reportMisuse(Journal& journal, void* block, Found found,
+                                  zmemdebugeventkind ifFreed, Site site) {
   // The sanitizer has the better report of a freed block, and gives it for any read.
   if (kSanitized) static_cast<void>(+*static_cast<volatile char*>(block));
   bool freed = found.state == Found::kFreed;
@@ -88,7 +88,7 @@ thread_local constinit InjectedFailure tFailure;
   bool pooled = sizeClass != kNotPooled;
   Found found = pooled ? Slot::of(block)->inspect(sizeClass) : direct::claim(block);
   if (found.state != Found::kLive) {
-    return refuse(heap->journal, block, found, ZMEMDEBUG_DOUBLE_FREE, site);
+    return reportMisuse(heap->journal, block, found, ZMEMDEBUG_DOUBLE_FREE, site);
   }
   bool intact = checkCanaries(heap->journal, block, found.size, site);
   heap->journal.freed(block, found.size, site);
@@ -111,7 +111,7 @@ void* resize(void* block, size_t size, Site site) {
   bool pooled = sizeClass != kNotPooled;
   Found found = pooled ? Slot::of(block)->inspect(sizeClass) : direct::inspect(block);
   if (found.state != Found::kLive) {
-    return refuse(heap->journal, block, found, ZMEMDEBUG_USE_AFTER_FREE, site);
+    return reportMisuse(heap->journal, block, found, ZMEMDEBUG_USE_AFTER_FREE, site);
   }
   if (!checkCanaries(heap->journal, block, found.size, site)) return fail(ZERR_STATE);
 

@@ -223,7 +223,7 @@ bool zrtNetDialConfigValid(const znetdialconfig* config) {
     return kConfigure.refuse("invalid TCP dial policy");
   }
   return checkStreamConfig(config->Stream) ||
-         kConfigure.failWithCause(ZERR_ARGUMENT, "invalid TCP dial Stream configuration");
+         kConfigure.wrap("invalid TCP dial Stream configuration", ZERR_ARGUMENT);
 }
 
 znetdial* zrtNetDial(znetengine* engine, znetresolver* resolver, cstr host, uint16 port,
@@ -244,7 +244,7 @@ znetdial* zrtNetDial(znetengine* engine, znetresolver* resolver, cstr host, uint
   DialPtr dial(WorkerObject::create<znetdial>(engine->workerFor(order.config.Affinity),
                                               std::move(name), order));
   if (!dial && zrtErrorKind(zrtGetError()) != ZERR_MEMORY) {
-    return kCreate.failWithCause(ZERR_CLOSED, "TCP dial could not hold the engine");
+    return kCreate.wrap("TCP dial could not hold the engine", ZERR_CLOSED);
   }
   return dial && dial->start(resolver) ? dial.release() : nullptr;
 }

@@ -91,7 +91,7 @@ struct znetserver {
 bool znetserver::start(const znetserverconfig& config, const znetstreamevents* streamEvents) {
   if (!bindAll(config, streamEvents)) {
     close();
-    return kStart.failWithCause(ZERR_IO, "TCP server failed to start");
+    return kStart.wrap("TCP server failed to start", ZERR_IO);
   }
   opened_ = true;
   Lock lock(mutex_);  // The first client may make its owner close the server.
@@ -155,7 +155,7 @@ void znetserver::reportError(const Slot& slot, const zerror* cause) {
   if (!events.Error || !queue.isOpen()) return;
   IsolateError isolated;
   currentErrorSlot() = zrtErrorRef(cause);
-  kAccept.failWithCause(ZERR_IO, "TCP server listener failed");
+  kAccept.wrap("TCP server listener failed", ZERR_IO);
   events.Error(this, slot.endpoint, ErrorPtr(zrtTakeError()).get(), data);
 }
 
@@ -208,8 +208,7 @@ bool checkEndpoints(Endpoints& endpoints, bool sharedPort) {
   uint16& shared = endpoints[0].Address.Port;
   for (const znetlistenconfig& endpoint : endpoints) {
     if (!checkListenConfig(endpoint)) {
-      return kConfigure.failWithCause(ZERR_ARGUMENT,
-                                      "TCP server endpoint configuration is invalid");
+      return kConfigure.wrap("TCP server endpoint configuration is invalid", ZERR_ARGUMENT);
     }
     uint16 port = endpoint.Address.Port;
     if (!sharedPort || port == 0) continue;

@@ -195,7 +195,7 @@ struct znetstream final : zrt::net::WorkerObject {
   void adaptReadSize(size_t received);
 
   // stream_send.cpp
-  znetresult refuse(size_t size, znetresult result);
+  znetresult giveBack(size_t size, znetresult result);
   void checkHighWater();
   void afterSend();
   void failSend(zrt::net::Outcome outcome);

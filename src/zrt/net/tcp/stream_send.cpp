@@ -70,21 +70,21 @@ znetresult znetstream::send(size_t size, size_t limit, Append&& append) {
   if (size == 0) return ZNET_RESULT_OK;
   if (!output_.charge(size, limit)) return ZNET_RESULT_AGAIN;
   if (onWorker()) {
-    if (!append(&output_.chainForAppend())) return refuse(size, ZNET_RESULT_ERROR);
+    if (!append(&output_.chainForAppend())) return giveBack(size, ZNET_RESULT_ERROR);
     afterSend();
   } else {
     znetbuf blocks = {};
-    if (!append(&blocks)) return refuse(size, ZNET_RESULT_ERROR);
+    if (!append(&blocks)) return giveBack(size, ZNET_RESULT_ERROR);
     if (!output_.hand(&blocks)) {
       disown(&blocks);
-      return refuse(size, ZNET_RESULT_CLOSED);
+      return giveBack(size, ZNET_RESULT_CLOSED);
     }
     schedule();
   }
   return ZNET_RESULT_OK;
 }
 
-znetresult znetstream::refuse(size_t size, znetresult result) {
+znetresult znetstream::giveBack(size_t size, znetresult result) {
   output_.refund(size);
   wake();  // Somebody may be waiting for the budget to fall.
   return result;
@@ -230,15 +230,15 @@ znetresult zrtNetStreamSendTake(znetstream* stream, ptr data, size_t size) {
 }
 
 znetresult zrtNetStreamSendBuffer(znetstream* stream, znetbuf* source) {
-  auto refuse = [](zneterror code, cstr message) {
+  auto failState = [](zneterror code, cstr message) {
     return kNetErrors.fail(ZERR_STATE, code, "send-stream-buffer", message).as(ZNET_RESULT_ERROR);
   };
   if (!stream || !source) return fail(ZERR_ARGUMENT).as(ZNET_RESULT_ERROR);
   if (!stream->onWorker()) {
-    return refuse(ZNET_ERROR_STREAM_WRITE, "network buffer send requires the stream worker");
+    return failState(ZNET_ERROR_STREAM_WRITE, "network buffer send requires the stream worker");
   }
   if (source->Reserved) {
-    return refuse(ZNET_ERROR_BUFFER_STATE, "network buffer has an active write reservation");
+    return failState(ZNET_ERROR_BUFFER_STATE, "network buffer has an active write reservation");
   }
   return stream->sendBlocks(source, stream->config().WriteLimit);
 }

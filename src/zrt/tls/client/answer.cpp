@@ -16,7 +16,7 @@ struct Allowed {
 };
 
 struct Form {
-  Operation operation;
+  Call call;
   std::span<const Allowed> extensions;
   cstr ifNotAllowed;
 };
@@ -57,10 +57,8 @@ class Check {
   bool takeSuite(uint16 suite, ztlsversion version, cstr ifNotOffered, cstr ifUnusable);
   bool readExtensions(zbytesview vector);
 
-  Failed refuse(ztlserror code, cstr message) const {
-    return form_.operation.failProtocol(code, message);
-  }
-  Failed badExtension(cstr message) const { return refuse(ZTLS_ERROR_EXTENSION, message); }
+  Failed failPeer(ztlserror code, cstr message) const { return form_.call.failPeer(code, message); }
+  Failed badExtension(cstr message) const { return failPeer(ZTLS_ERROR_EXTENSION, message); }
 
   const Form& form_;
   const ClientOffer& offer_;
@@ -73,7 +71,7 @@ constexpr Allowed kInRetry[] = {
      "TLS HelloRetryRequest is missing a required extension"},
     {ZTLS_EXTENSION_COOKIE, &Check::cookie},
 };
-constexpr Form kRetry{{"process-hello-retry-request"},
+constexpr Form kRetry{{kErrors, "process-hello-retry-request"},
                       kInRetry,
                       "TLS HelloRetryRequest contains a forbidden extension"};
 
@@ -83,7 +81,7 @@ constexpr Allowed kInHello13[] = {
      "TLS ServerHello is missing supported_versions or key_share"},
     {ZTLS_EXTENSION_PRE_SHARED_KEY, &Check::psk},
 };
-constexpr Form kHello13{{"process-server-hello"},
+constexpr Form kHello13{{kErrors, "process-server-hello"},
                         kInHello13,
                         "TLS ServerHello contains an extension not offered for this message"};
 
@@ -92,7 +90,7 @@ constexpr Allowed kInEncrypted[] = {
     {ZTLS_EXTENSION_SERVER_NAME, &Check::name13},
     {ZTLS_EXTENSION_ALPN, &Check::protocol},
 };
-constexpr Form kEncrypted{{"process-encrypted-extensions"},
+constexpr Form kEncrypted{{kErrors, "process-encrypted-extensions"},
                           kInEncrypted,
                           "TLS EncryptedExtensions contains an extension not allowed here"};
 
@@ -104,29 +102,29 @@ constexpr Allowed kInHello12[] = {
     {ZTLS_EXTENSION_SERVER_NAME, &Check::name12},
     {ZTLS_EXTENSION_ALPN, &Check::protocol},
 };
-constexpr Form kHello12{{"process-tls12-server-hello"},
+constexpr Form kHello12{{kErrors, "process-tls12-server-hello"},
                         kInHello12,
                         "TLS 1.2 ServerHello contains an unoffered extension"};
 
-constexpr Refusal kWrongVersion{kHello13.operation.name,
+constexpr Refusal kWrongVersion{kHello13.call.operation,
                                 "TLS server selected a version that the client did not offer",
                                 ZTLS_ERROR_VERSION};
-constexpr Refusal kNotResumed{kHello13.operation.name,
+constexpr Refusal kNotResumed{kHello13.call.operation,
                               "TLS server rejected the required resume object", ZTLS_ERROR_RESUME};
 
 // ---- Messages ----
 
 bool Check::retry(const ztlsserverhello& hello, uint16 version) {
   if (version != ZTLS_VERSION_13 || !offer_.hasVersion(version)) {
-    return refuse(ZTLS_ERROR_VERSION,
-                  "TLS HelloRetryRequest did not select an offered TLS version");
+    return failPeer(ZTLS_ERROR_VERSION,
+                    "TLS HelloRetryRequest did not select an offered TLS version");
   }
   if (offer_.retrySuite) {
-    return refuse(ZTLS_ERROR_HANDSHAKE, "TLS peer sent an invalid or repeated HelloRetryRequest");
+    return failPeer(ZTLS_ERROR_HANDSHAKE, "TLS peer sent an invalid or repeated HelloRetryRequest");
   }
   if (!echoes(hello)) {
-    return refuse(ZTLS_ERROR_HANDSHAKE,
-                  "TLS HelloRetryRequest did not echo the session identifier");
+    return failPeer(ZTLS_ERROR_HANDSHAKE,
+                    "TLS HelloRetryRequest did not echo the session identifier");
   }
   return takeSuite(hello.CipherSuite, ZTLS_VERSION_13,
                    "TLS HelloRetryRequest selected an unoffered cipher",
@@ -139,8 +137,8 @@ bool Check::retry(const ztlsserverhello& hello, uint16 version) {
 bool Check::hello13(const ztlsserverhello& hello, uint16 version) {
   if (version != ZTLS_VERSION_13 || !offer_.hasVersion(version)) return kWrongVersion.raise();
   if (!echoes(hello)) {
-    return refuse(ZTLS_ERROR_HANDSHAKE,
-                  "TLS ServerHello did not echo the client session identifier");
+    return failPeer(ZTLS_ERROR_HANDSHAKE,
+                    "TLS ServerHello did not echo the client session identifier");
   }
   return takeSuite(hello.CipherSuite, ZTLS_VERSION_13,
                    "TLS server selected a cipher that the client did not offer",
@@ -156,7 +154,7 @@ bool Check::hello12(const ztlsserverhello& hello) {
   }
   if (offer_.hasVersion(ZTLS_VERSION_13) &&
       asText(hello.Random).ends_with(asText(bytesView(kDowngradeMark)))) {
-    return refuse(ZTLS_ERROR_VERSION, "TLS 1.2 ServerHello contains a TLS 1.3 downgrade marker");
+    return failPeer(ZTLS_ERROR_VERSION, "TLS 1.2 ServerHello contains a TLS 1.3 downgrade marker");
   }
   return takeSuite(hello.CipherSuite, ZTLS_VERSION_12,
                    "TLS 1.2 server selected a cipher that was not offered",
@@ -167,15 +165,15 @@ bool Check::hello12(const ztlsserverhello& hello) {
 bool Check::encryptedExtensions(zbytesview extensions) {
   if (!readExtensions(extensions)) return false;
   return !answer_.resumes || sameBytes(answer_.protocol, offer_.ticket->Protocol) ||
-         refuse(ZTLS_ERROR_NEGOTIATION, "TLS resumed connection changed its bound ALPN protocol");
+         failPeer(ZTLS_ERROR_NEGOTIATION, "TLS resumed connection changed its bound ALPN protocol");
 }
 
 bool Check::takeSuite(uint16 suite, ztlsversion version, cstr ifNotOffered, cstr ifUnusable) {
   if (!offer_.hasSuite(suite) || (offer_.retrySuite && offer_.retrySuite->Cipher != suite)) {
-    return refuse(ZTLS_ERROR_CIPHER, ifNotOffered);
+    return failPeer(ZTLS_ERROR_CIPHER, ifNotOffered);
   }
   answer_.suite = findCipher(suite);
-  return answer_.suite->Version == version || refuse(ZTLS_ERROR_CIPHER, ifUnusable);
+  return answer_.suite->Version == version || failPeer(ZTLS_ERROR_CIPHER, ifUnusable);
 }
 
 bool Check::readExtensions(zbytesview vector) {
@@ -197,14 +195,14 @@ bool Check::retryGroup(zbytesview data) {
   uint16& group = answer_.share.Group;
   if (!zrtTlsRetryGroup(data, &group)) return false;
   return (offer_.hasGroup(group) && group != offer_.share.group()) ||
-         refuse(ZTLS_ERROR_KEY_EXCHANGE, "TLS HelloRetryRequest selected an invalid retry group");
+         failPeer(ZTLS_ERROR_KEY_EXCHANGE, "TLS HelloRetryRequest selected an invalid retry group");
 }
 
 bool Check::keyShare(zbytesview data) {
   if (!zrtTlsServerKeyShare(data, &answer_.share)) return false;
   return answer_.share.Group == offer_.share.group() ||
-         refuse(ZTLS_ERROR_KEY_EXCHANGE,
-                "TLS server selected a key share that the client did not send");
+         failPeer(ZTLS_ERROR_KEY_EXCHANGE,
+                  "TLS server selected a key share that the client did not send");
 }
 
 bool Check::psk(zbytesview data) {
@@ -213,11 +211,11 @@ bool Check::psk(zbytesview data) {
   uint16 index;
   if (!zrtTlsServerPsk(data, &index)) return false;
   if (index != 0) {
-    return refuse(ZTLS_ERROR_NEGOTIATION, "TLS server selected an unknown PSK identity");
+    return failPeer(ZTLS_ERROR_NEGOTIATION, "TLS server selected an unknown PSK identity");
   }
   answer_.resumes = offer_.hasTicketFor(*answer_.suite);
   return answer_.resumes ||
-         refuse(ZTLS_ERROR_CIPHER, "TLS server selected a cipher with the wrong PSK hash");
+         failPeer(ZTLS_ERROR_CIPHER, "TLS server selected a cipher with the wrong PSK hash");
 }
 
 bool Check::protocol(zbytesview data) {

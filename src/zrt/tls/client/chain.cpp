@@ -5,23 +5,23 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kProcess{"process-server-certificate"};
+constexpr Call kProcess{kErrors, "process-server-certificate"};
 constexpr cstr kNoMemory = "TLS server certificate snapshot allocation failed";
 
 Failed wrap(cstr message) { return kProcess.wrap(ZTLS_ERROR_VERIFY, message, ZERR_PROTOCOL); }
 
 bool checkShape(const ztlscertificatemessage& message) {
   if (message.RequestContext.Size) {
-    return kProcess.failProtocol(ZTLS_ERROR_CERTIFICATE,
-                                 "TLS server Certificate request context is not empty");
+    return kProcess.failPeer(ZTLS_ERROR_CERTIFICATE,
+                             "TLS server Certificate request context is not empty");
   }
   for (const ztlscertificateentry& entry : entriesOf(message)) {
     if (!entry.Extensions.Size) continue;
-    return kProcess.failProtocol(ZTLS_ERROR_EXTENSION,
-                                 "TLS server sent an unrequested Certificate extension");
+    return kProcess.failPeer(ZTLS_ERROR_EXTENSION,
+                             "TLS server sent an unrequested Certificate extension");
   }
   return message.Entries.Size ||
-         kProcess.failProtocol(ZTLS_ERROR_CERTIFICATE, "TLS server certificate chain is empty");
+         kProcess.failPeer(ZTLS_ERROR_CERTIFICATE, "TLS server certificate chain is empty");
 }
 
 }  // namespace

@@ -12,11 +12,11 @@ constexpr cstr kNotResumable = "TLS session is not a resumable client";
 
 // The client, or null with an error.
 template <class Handle>
-auto checkedClient(Handle* handle, Operation operation, cstr ifOtherRole) {
+auto checkedClient(Handle* handle, const Call& call, cstr ifOtherRole) {
   using Result = std::conditional_t<std::is_const_v<Handle>, const Client*, Client*>;
-  if (!handle) return Result(operation.failArgument(kClientTexts.isNull));
+  if (!handle) return Result(call.refuse(kClientTexts.isNull));
   if (Session::of(handle)->role() == ZTLS_CLIENT) return static_cast<Result>(handle);
-  return Result(operation.fail(ZERR_STATE, ZTLS_ERROR_STATE, ifOtherRole));
+  return Result(call.fail(ZERR_STATE, ZTLS_ERROR_STATE, ifOtherRole));
 }
 
 }  // namespace
@@ -81,8 +81,8 @@ using namespace zrt;
 using namespace zrt::tls;
 
 void zrtTlsClientConfigInit(ztlsclientconfig* config) {
-  constexpr Operation kInit{"init-tls-client-config"};
-  if (!config) return void(kInit.failArgument("TLS client config is null"));
+  constexpr Call kInit{kErrors, "init-tls-client-config"};
+  if (!config) return void(kInit.refuse("TLS client config is null"));
   *config = {.ResumeLimit = ZTLS_CLIENT_RESUME_LIMIT_DEFAULT};
 }
 
@@ -97,12 +97,13 @@ ztlsresult zrtTlsClientKeyUpdate(ztlssession* session, ztlskeyupdate request) {
 }
 
 size_t zrtTlsClientCertificateCount(const ztlssession* session) {
-  const Client* client = checkedClient(session, {"count-tls-client-certificates"}, kNotVerified);
+  const Client* client =
+      checkedClient(session, {kErrors, "count-tls-client-certificates"}, kNotVerified);
   return client ? client->certificates().size() : 0;
 }
 
 const zx509cert* zrtTlsClientCertificate(const ztlssession* session, size_t index) {
-  constexpr Operation kGet{"get-tls-client-certificate"};
+  constexpr Call kGet{kErrors, "get-tls-client-certificate"};
   const Client* client = checkedClient(session, kGet, kNotVerified);
   if (!client) return nullptr;
   if (client->certificates().empty()) {
@@ -117,21 +118,23 @@ const zx509cert* zrtTlsClientCertificate(const ztlssession* session, size_t inde
 }
 
 bool zrtTlsClientResumed(const ztlssession* session) {
-  const Client* client = checkedClient(session, {"get-tls-client-resumed"}, kNotResumable);
+  const Client* client = checkedClient(session, {kErrors, "get-tls-client-resumed"}, kNotResumable);
   return client && client->resumed();
 }
 
 size_t zrtTlsClientResumeCount(const ztlssession* session) {
-  const Client* client = checkedClient(session, {"count-tls-client-resume"}, kNotResumable);
+  const Client* client =
+      checkedClient(session, {kErrors, "count-tls-client-resume"}, kNotResumable);
   return client ? client->ticketCount() : 0;
 }
 
 uint64 zrtTlsClientResumeDropped(const ztlssession* session) {
-  const Client* client = checkedClient(session, {"get-tls-client-resume-dropped"}, kNotResumable);
+  const Client* client =
+      checkedClient(session, {kErrors, "get-tls-client-resume-dropped"}, kNotResumable);
   return client ? client->ticketsDropped() : 0;
 }
 
 ztlsresume* zrtTlsClientTakeResume(ztlssession* session) {
-  Client* client = checkedClient(session, {"take-tls-client-resume"}, kNotResumable);
+  Client* client = checkedClient(session, {kErrors, "take-tls-client-resume"}, kNotResumable);
   return client ? client->takeTicket().release() : nullptr;
 }

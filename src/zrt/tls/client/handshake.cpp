@@ -87,8 +87,8 @@ Order orderAfter(const Answer& answer) {
 }
 
 Failed failToDraw() {
-  return Operation{"start-tls-client"}.wrap(ZTLS_ERROR_HANDSHAKE,
-                                            "TLS client random or key share generation failed");
+  return Call{kErrors, "start-tls-client"}.wrap(ZTLS_ERROR_HANDSHAKE,
+                                                "TLS client random or key share generation failed");
 }
 
 }  // namespace

@@ -88,21 +88,19 @@ void bind(std::span<uint8> hello, const ztlsresumeinfo& ticket, const Transcript
 
 bool ClientOffer::encode(zbytesview cookie, const Transcript& before,
                          Vector<uint8>* message) const {
-  const Operation operation = retrySuite ? Operation{"build-client-hello"} : kCreateClient;
+  const Call call = retrySuite ? Call{kErrors, "build-client-hello"} : kCreateClient;
   ByteWriter counter;
   writeHello(counter, *this, cookie);
   if (counter.overflowed()) {
-    return operation.fail(ZERR_RANGE, ZTLS_ERROR_EXTENSION,
-                          "TLS client extension vector is too long");
+    return call.fail(ZERR_RANGE, ZTLS_ERROR_EXTENSION, "TLS client extension vector is too long");
   }
   if (counter.size() > context.limits.HandshakeLimit) {
-    return operation.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT,
-                          "TLS ClientHello exceeds the configured handshake limit");
+    return call.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT,
+                     "TLS ClientHello exceeds the configured handshake limit");
   }
   if (!message->resize(counter.size())) {
-    return retrySuite
-               ? operation.wrap(ZTLS_ERROR_HANDSHAKE, "TLS retry ClientHello allocation failed")
-               : failSessionAllocation();
+    return retrySuite ? call.wrap(ZTLS_ERROR_HANDSHAKE, "TLS retry ClientHello allocation failed")
+                      : failSessionAllocation();
   }
   ByteWriter out(*message);
   writeHello(out, *this, cookie);

@@ -9,10 +9,9 @@ namespace {
 
 constexpr cstr kInvalidProtocols = "TLS client ALPN protocol list is invalid";
 
-Failed refuse(zerrkind kind, ztlserror code, cstr message) {
-  return kCreateClient.fail(kind, code, message);
+Failed mismatch(cstr message) {
+  return kCreateClient.fail(ZERR_VALUE, ZTLS_ERROR_NEGOTIATION, message);
 }
-Failed mismatch(cstr message) { return refuse(ZERR_VALUE, ZTLS_ERROR_NEGOTIATION, message); }
 
 std::span<const zstrview> protocolsOf(const ztlsclientconfig& config) {
   return {config.Protocols, config.ProtocolCount};
@@ -41,7 +40,7 @@ bool bindProtocols(ztlsclientconfig& config, const zstrview& ticketProtocol) {
   }
   bool listed = false;
   for (zstrview name : protocolsOf(config)) {
-    if (!name.Data || !name.Size) return kCreateClient.failArgument(kInvalidProtocols);
+    if (!name.Data || !name.Size) return kCreateClient.refuse(kInvalidProtocols);
     listed |= asText(name) == asText(ticketProtocol);
   }
   return listed || mismatch("TLS client resume ALPN is not present in the request");
@@ -49,15 +48,16 @@ bool bindProtocols(ztlsclientconfig& config, const zstrview& ticketProtocol) {
 
 bool checkModes(const ztlsclientconfig& config) {
   if (!config.Verifier && !config.ResumeOnly) {
-    return refuse(ZERR_ARGUMENT, ZTLS_ERROR_VERIFY,
-                  "TLS client requires a verifier outside resume-only mode");
+    return kCreateClient.fail(ZERR_ARGUMENT, ZTLS_ERROR_VERIFY,
+                              "TLS client requires a verifier outside resume-only mode");
   }
   if (config.ResumeOnly && !config.Resume) {
-    return refuse(ZERR_ARGUMENT, ZTLS_ERROR_RESUME,
-                  "TLS resume-only mode requires a resume object");
+    return kCreateClient.fail(ZERR_ARGUMENT, ZTLS_ERROR_RESUME,
+                              "TLS resume-only mode requires a resume object");
   }
   return config.ResumeLimit <= ZTLS_CLIENT_RESUME_LIMIT_MAX ||
-         refuse(ZERR_RANGE, ZTLS_ERROR_LIMIT, "TLS client resume queue limit is too large");
+         kCreateClient.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT,
+                            "TLS client resume queue limit is too large");
 }
 
 bool checkSizes(const ztlsclientconfig& config) {
@@ -66,7 +66,7 @@ bool checkSizes(const ztlsclientconfig& config) {
       : config.ServerName.Size > kMaxHostNameSize ? "TLS client server name is too long"
       : config.VerifyName.Size > kMaxHostNameSize ? "TLS client verification name is too long"
                                                   : nullptr;
-  return !excess || refuse(ZERR_RANGE, ZTLS_ERROR_EXTENSION, excess);
+  return !excess || kCreateClient.fail(ZERR_RANGE, ZTLS_ERROR_EXTENSION, excess);
 }
 
 // A name is sent without the dot that may end it (RFC 6066 section 3). Some servers refuse one.
@@ -76,7 +76,7 @@ zstrview withoutFinalDot(zstrview name) {
 
 bool copyName(zstrview name, Vector<char>* copy, cstr ifZeroInside) {
   if (asText(name).find('\0') == std::string_view::npos) return copy->append(asText(name));
-  return refuse(ZERR_VALUE, ZTLS_ERROR_EXTENSION, ifZeroInside);
+  return kCreateClient.fail(ZERR_VALUE, ZTLS_ERROR_EXTENSION, ifZeroInside);
 }
 
 bool copyProtocols(std::span<const zstrview> names, Vector<uint8>* list) {
@@ -84,7 +84,7 @@ bool copyProtocols(std::span<const zstrview> names, Vector<uint8>* list) {
   for (zstrview name : names) {
     zbytesview data = bytesView(asText(name));
     if (!isFilled(data, kMax8) || (total += data.Size) > kMax16 - 3) {
-      return refuse(ZERR_RANGE, ZTLS_ERROR_EXTENSION, kInvalidProtocols);
+      return kCreateClient.fail(ZERR_RANGE, ZTLS_ERROR_EXTENSION, kInvalidProtocols);
     }
     if (!list->push(data.Size) || !list->append(asSpan(data))) return false;
   }
@@ -96,15 +96,15 @@ bool copyProtocols(std::span<const zstrview> names, Vector<uint8>* list) {
 bool readSettings(ztlsclientconfig config, ztime now, ClientSettings* settings) {
   if (!isValid(config.ServerName) || !isValid(config.VerifyName) ||
       (!config.Protocols && config.ProtocolCount)) {
-    return kCreateClient.failArgument("TLS client name or ALPN array is invalid");
+    return kCreateClient.refuse("TLS client name or ALPN array is invalid");
   }
   if (!config.VerifyName.Size) config.VerifyName = config.ServerName;
 
   zstrview ticketProtocol{};
   if (config.Resume) {
     if (!zrtTlsResumeTicketAge(config.Resume, now, &settings->ticketAge)) {
-      return refuse(ZERR_VALUE, ZTLS_ERROR_RESUME,
-                    "TLS client resume object is expired or not valid yet");
+      return kCreateClient.fail(ZERR_VALUE, ZTLS_ERROR_RESUME,
+                                "TLS client resume object is expired or not valid yet");
     }
     const ztlsresumeinfo& ticket = config.Resume->info;
     ticketProtocol = strView(asText(ticket.Protocol));
@@ -136,17 +136,17 @@ bool offersScheme(const ztlspolicy& policy, uint32 scheme) {
 
 bool checkClientPolicy(const ztlspolicy& policy, const ClientSettings& settings) {
   if (!policy.GroupCount) {
-    return refuse(ZERR_UNSUPPORTED, ZTLS_ERROR_KEY_EXCHANGE,
-                  "TLS client has no enabled key exchange backend");
+    return kCreateClient.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_KEY_EXCHANGE,
+                              "TLS client has no enabled key exchange backend");
   }
   auto offered = [&](ztlssignature scheme) { return offersScheme(policy, scheme); };
   if (!settings.resumeOnly && std::ranges::none_of(signaturesOf(policy), offered)) {
-    return refuse(ZERR_UNSUPPORTED, ZTLS_ERROR_NEGOTIATION,
-                  "TLS client policy has no signature scheme for an enabled version");
+    return kCreateClient.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_NEGOTIATION,
+                              "TLS client policy has no signature scheme for an enabled version");
   }
   return !settings.ticket || contains(ciphersOf(policy), settings.ticket->info.Cipher) ||
-         refuse(ZERR_UNSUPPORTED, ZTLS_ERROR_CIPHER,
-                "TLS client resume cipher is disabled by the current policy");
+         kCreateClient.fail(ZERR_UNSUPPORTED, ZTLS_ERROR_CIPHER,
+                            "TLS client resume cipher is disabled by the current policy");
 }
 
 }  // namespace zrt::tls

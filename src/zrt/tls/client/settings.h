@@ -23,7 +23,7 @@ struct ClientSettings {
 
 inline zstrview viewOf(const Vector<char>& name) { return {name.data(), name.size()}; }
 
-constexpr Operation kCreateClient{"create-tls-client"};
+constexpr Call kCreateClient{kErrors, "create-tls-client"};
 
 [[nodiscard]] bool readSettings(ztlsclientconfig config, ztime now, ClientSettings* settings);
 // Whether a client with these settings can work with what is a valid policy.

@@ -19,7 +19,7 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsProtocols(zbytesview data, ztlsprotocolcursor* cursor) {
-  constexpr Syntax kSyntax{{"parse-protocols"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-protocols"}, ZTLS_ERROR_EXTENSION};
   if (!kSyntax.checkCall(data, cursor, "TLS ALPN input or output is invalid")) return false;
   Parser in(kSyntax, data);
   in.requireSize(4, "TLS ALPN list is empty or truncated");
@@ -32,9 +32,9 @@ ztlsitemresult zrtTlsProtocolsRead(ztlsprotocolcursor* cursor, zbytesview* proto
 }
 
 bool zrtTlsProtocolSelected(zbytesview data, zbytesview* protocol) {
-  constexpr Syntax kSyntax{{"selected-protocol"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "selected-protocol"}, ZTLS_ERROR_EXTENSION};
   if (!protocol) {
-    return kSyntax.operation.failArgument("TLS ALPN selected-protocol output is invalid");
+    return kSyntax.call.refuse("TLS ALPN selected-protocol output is invalid");
   }
   ztlsprotocolcursor names;
   if (!zrtTlsProtocols(data, &names)) return false;
@@ -46,9 +46,9 @@ bool zrtTlsProtocolSelected(zbytesview data, zbytesview* protocol) {
 }
 
 ztlsitemresult zrtTlsProtocolFind(zbytesview data, zbytesview protocol) {
-  constexpr Operation kFind{"find-protocol"};
+  constexpr Call kFind{kErrors, "find-protocol"};
   if (!isFilled(protocol, kMax8)) {
-    return kFind.failArgument("TLS ALPN protocol name is invalid").as(ZTLS_ITEM_ERROR);
+    return kFind.refuse("TLS ALPN protocol name is invalid").as(ZTLS_ITEM_ERROR);
   }
   ztlsprotocolcursor names;
   if (!zrtTlsProtocols(data, &names)) return ZTLS_ITEM_ERROR;
@@ -59,9 +59,9 @@ ztlsitemresult zrtTlsProtocolFind(zbytesview data, zbytesview protocol) {
 }
 
 bool zrtTlsWriterProtocols(ztlswriter* writer, const zbytesview* protocols, size_t count) {
-  constexpr Operation kWrite{"write-protocols"};
+  constexpr Call kWrite{kErrors, "write-protocols"};
   if (!protocols || !count || count > kMaxProtocolCount) {
-    return kWrite.failArgument("TLS ALPN protocol array is empty or invalid");
+    return kWrite.refuse("TLS ALPN protocol array is empty or invalid");
   }
   for (size_t i = 0, size = 2; i < count; ++i) {
     if (!isFilled(protocols[i], kMax8) || (size += 1 + protocols[i].Size) > kMax16) {
@@ -69,12 +69,12 @@ bool zrtTlsWriterProtocols(ztlswriter* writer, const zbytesview* protocols, size
                            "TLS ALPN protocol list is invalid or too long", i);
     }
   }
-  if (!isWriter(writer)) return kWrite.failArgument("TLS writer is invalid");
+  if (!isWriter(writer)) return kWrite.refuse("TLS writer is invalid");
   std::span names(protocols, count);
   NewExtension extension(writer, ZTLS_EXTENSION_ALPN,
                          [&](ByteWriter& out) { writeProtocols(out, names); });
   if (!extension.spares({protocols, names.size_bytes()})) {
-    return kWrite.failArgument("TLS ALPN view array overlaps its writer destination");
+    return kWrite.refuse("TLS ALPN view array overlaps its writer destination");
   }
   for (size_t i = 0; i < count; ++i) {
     if (extension.spares(protocols[i])) continue;

@@ -6,7 +6,7 @@ namespace {
 
 using Entries = std::span<const ztlscertificateentry>;
 
-constexpr Syntax kSize{{"size-certificate-message"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
+constexpr Syntax kSize{{kErrors, "size-certificate-message"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
 constexpr cstr kBodyTooLong = "TLS Certificate body exceeds the 24-bit wire limit";
 constexpr cstr kListTooLong = "TLS Certificate list exceeds the 24-bit wire limit";
 
@@ -57,12 +57,12 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsCertificateParse(ztlsversion version, zbytesview body, ztlscertificatemessage* output) {
-  constexpr Syntax kSyntax{{"parse-certificate-message"}, ZTLS_ERROR_CERTIFICATE};
+  constexpr Syntax kSyntax{{kErrors, "parse-certificate-message"}, ZTLS_ERROR_CERTIFICATE};
   if (!kSyntax.checkCall(body, output, "TLS Certificate input or output is invalid") ||
       !kSyntax.checkVersion(version)) {
     return false;
   }
-  if (body.Size > kMax24) return kSyntax.operation.failProtocol(ZTLS_ERROR_LIMIT, kBodyTooLong);
+  if (body.Size > kMax24) return kSyntax.call.failPeer(ZTLS_ERROR_LIMIT, kBodyTooLong);
   Parser in(kSyntax, body);
   ztlscertificatemessage message{version};
   if (version == ZTLS_VERSION_13) {
@@ -76,9 +76,9 @@ bool zrtTlsCertificateParse(ztlsversion version, zbytesview body, ztlscertificat
 
 bool zrtTlsCertificateEntries(const ztlscertificatemessage* message,
                               ztlscertificatecursor* cursor) {
-  constexpr Syntax kInit{{"init-certificate-entries"}, ZTLS_ERROR_CERTIFICATE};
+  constexpr Syntax kInit{{kErrors, "init-certificate-entries"}, ZTLS_ERROR_CERTIFICATE};
   if (!message || !cursor || !isValid(message->RequestContext) || !isValid(message->Entries)) {
-    return kInit.operation.failArgument("TLS Certificate message or cursor is invalid");
+    return kInit.call.refuse("TLS Certificate message or cursor is invalid");
   }
   if (!kInit.checkVersion(message->Version)) return false;
   if (message->Version == ZTLS_VERSION_12 && message->RequestContext.Size) {
@@ -96,7 +96,7 @@ ztlsitemresult zrtTlsCertificatesRead(ztlscertificatecursor* cursor, ztlscertifi
   if (isCursor(cursor) && entry) {
     if (!grammar.syntax.checkVersion(grammar.version = cursor->Version)) return ZTLS_ITEM_ERROR;
     if (cursor->Data.Size > kMax24) {
-      grammar.syntax.operation.failProtocol(ZTLS_ERROR_LIMIT, kListTooLong);
+      grammar.syntax.call.failPeer(ZTLS_ERROR_LIMIT, kListTooLong);
       return ZTLS_ITEM_ERROR;
     }
   }
@@ -106,8 +106,8 @@ ztlsitemresult zrtTlsCertificatesRead(ztlscertificatecursor* cursor, ztlscertifi
 size_t zrtTlsCertificateSize(ztlsversion version, zbytesview context,
                              const ztlscertificateentry* array, size_t count) {
   if (!isValid(context) || !isArray(array, count)) {
-    kSize.operation.fail(ZERR_VALUE, ZTLS_ERROR_ARGUMENT,
-                         "TLS Certificate entries or request context are invalid");
+    kSize.call.fail(ZERR_VALUE, ZTLS_ERROR_ARGUMENT,
+                    "TLS Certificate entries or request context are invalid");
     return 0;
   }
   if (!kSize.checkVersion(version)) return 0;
@@ -124,7 +124,7 @@ size_t zrtTlsCertificateSize(ztlsversion version, zbytesview context,
 bool zrtTlsCertificateEncode(ztlsversion version, zbytesview context,
                              const ztlscertificateentry* array, size_t count, void* output,
                              size_t capacity) {
-  constexpr Encoder kEncoder{{"write-certificate-message"}, kSize.code, "TLS Certificate"};
+  constexpr Encoder kEncoder{{kErrors, "write-certificate-message"}, kSize.code, "TLS Certificate"};
   size_t size = zrtTlsCertificateSize(version, context, array, count);
   if (!kEncoder.checkRoom(output, capacity, size)) return false;
   Entries entries(array, count);

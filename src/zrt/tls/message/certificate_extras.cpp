@@ -26,7 +26,7 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsCertificateStatusParse(zbytesview body, ztlscertificatestatusmessage* output) {
-  constexpr Syntax kSyntax{{"parse-certificate-status"}, ZTLS_ERROR_CERTIFICATE};
+  constexpr Syntax kSyntax{{kErrors, "parse-certificate-status"}, ZTLS_ERROR_CERTIFICATE};
   if (!kSyntax.checkCall(body, output, "TLS CertificateStatus input or output is invalid")) {
     return false;
   }
@@ -38,9 +38,9 @@ bool zrtTlsCertificateStatusParse(zbytesview body, ztlscertificatestatusmessage*
 }
 
 size_t zrtTlsCertificateStatusSize(const ztlscertificatestatusmessage* status) {
-  constexpr Syntax kSize{{"size-certificate-status"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
+  constexpr Syntax kSize{{kErrors, "size-certificate-status"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
   if (!status || !isValid(status->Response)) {
-    return kSize.operation.failArgument("TLS CertificateStatus fields are invalid").as(0);
+    return kSize.call.refuse("TLS CertificateStatus fields are invalid").as(0);
   }
   return checkFields(kSize, *status) ? kStatusHeadSize + status->Response.Size : 0;
 }
@@ -48,7 +48,7 @@ size_t zrtTlsCertificateStatusSize(const ztlscertificatestatusmessage* status) {
 bool zrtTlsCertificateStatusEncode(const ztlscertificatestatusmessage* status, void* output,
                                    size_t capacity) {
   constexpr Encoder kEncoder{
-      {"write-certificate-status"}, ZTLS_ERROR_CERTIFICATE, "TLS CertificateStatus"};
+      {kErrors, "write-certificate-status"}, ZTLS_ERROR_CERTIFICATE, "TLS CertificateStatus"};
   size_t size = zrtTlsCertificateStatusSize(status);
   if (!size) return false;
   auto write = [copy = *status](ByteWriter& out) {
@@ -59,7 +59,7 @@ bool zrtTlsCertificateStatusEncode(const ztlscertificatestatusmessage* status, v
 }
 
 bool zrtTlsCompressedCertificateParse(zbytesview body, ztlscompressedcertificate* output) {
-  constexpr Syntax kSyntax{{"parse-compressed-certificate"}, ZTLS_ERROR_CERTIFICATE};
+  constexpr Syntax kSyntax{{kErrors, "parse-compressed-certificate"}, ZTLS_ERROR_CERTIFICATE};
   if (!kSyntax.checkCall(body, output, "TLS CompressedCertificate input or output is invalid")) {
     return false;
   }
@@ -72,17 +72,19 @@ bool zrtTlsCompressedCertificateParse(zbytesview body, ztlscompressedcertificate
 }
 
 size_t zrtTlsCompressedCertificateSize(const ztlscompressedcertificate* compressed) {
-  constexpr Syntax kSize{{"size-compressed-certificate"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
+  constexpr Syntax kSize{
+      {kErrors, "size-compressed-certificate"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
   if (!compressed || !isValid(compressed->Data)) {
-    return kSize.operation.failArgument("TLS CompressedCertificate fields are invalid").as(0);
+    return kSize.call.refuse("TLS CompressedCertificate fields are invalid").as(0);
   }
   return checkFields(kSize, *compressed) ? kCompressedHeadSize + compressed->Data.Size : 0;
 }
 
 bool zrtTlsCompressedCertificateEncode(const ztlscompressedcertificate* compressed, void* output,
                                        size_t capacity) {
-  constexpr Encoder kEncoder{
-      {"write-compressed-certificate"}, ZTLS_ERROR_CERTIFICATE, "TLS CompressedCertificate"};
+  constexpr Encoder kEncoder{{kErrors, "write-compressed-certificate"},
+                             ZTLS_ERROR_CERTIFICATE,
+                             "TLS CompressedCertificate"};
   size_t size = zrtTlsCompressedCertificateSize(compressed);
   if (!size) return false;
   auto write = [copy = *compressed](ByteWriter& out) {

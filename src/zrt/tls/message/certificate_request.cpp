@@ -4,7 +4,8 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Syntax kParseAuthorities{{"parse-certificate-authorities"}, ZTLS_ERROR_CERTIFICATE};
+constexpr Syntax kParseAuthorities{{kErrors, "parse-certificate-authorities"},
+                                   ZTLS_ERROR_CERTIFICATE};
 
 struct AuthorityGrammar {
   static zbytesview read(Parser& in) {
@@ -51,7 +52,7 @@ void writeRequest12(ByteWriter& out, const ztls12certificaterequest& request) {
 // Fills in the views that come from the extensions.
 bool readExtensions13(const Syntax& syntax, ztls13certificaterequest& request) {
   auto readSchemes = [](zbytesview data, ztlsids* schemes) {
-    return parseIds({"parse-signature-algorithms"}, data, schemes, Repeats::kRefused);
+    return parseIds({kErrors, "parse-signature-algorithms"}, data, schemes, Repeats::kRefused);
   };
   if (!Extensions(request.Extensions).check()) return false;
   for (const ztlsextension& extension : Extensions(request.Extensions)) {
@@ -80,7 +81,7 @@ using namespace zrt::tls;
 
 bool zrtTlsAuthorities(zbytesview data, ztlsauthoritycursor* cursor) {
   if (!cursor) {
-    return kParseAuthorities.operation.failArgument("TLS certificate-authority cursor is invalid");
+    return kParseAuthorities.call.refuse("TLS certificate-authority cursor is invalid");
   }
   zbytesview names;
   if (!parseAuthorities(kParseAuthorities, data, &names)) return false;
@@ -89,13 +90,15 @@ bool zrtTlsAuthorities(zbytesview data, ztlsauthoritycursor* cursor) {
 }
 
 ztlsitemresult zrtTlsAuthoritiesRead(ztlsauthoritycursor* cursor, zbytesview* name) {
-  constexpr AuthorityGrammar kGrammar{{{"read-certificate-authorities"}, ZTLS_ERROR_CERTIFICATE}};
+  constexpr AuthorityGrammar kGrammar{
+      {{kErrors, "read-certificate-authorities"}, ZTLS_ERROR_CERTIFICATE}};
   return readAtCursor(kGrammar, cursor && cursor->Data.Size <= kMax16 ? cursor : nullptr, name,
                       "TLS certificate-authority cursor or output is invalid");
 }
 
 size_t zrtTlsAuthoritiesSize(const zbytesview* names, size_t count) {
-  constexpr Syntax kSize{{"size-certificate-authorities"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
+  constexpr Syntax kSize{
+      {kErrors, "size-certificate-authorities"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
   if (!isArray(names, count)) {
     withCode(kSize, ZTLS_ERROR_ARGUMENT).fail("TLS certificate-authority name array is invalid");
     return 0;
@@ -113,8 +116,9 @@ size_t zrtTlsAuthoritiesSize(const zbytesview* names, size_t count) {
 }
 
 bool zrtTlsAuthoritiesEncode(const zbytesview* array, size_t count, void* output, size_t capacity) {
-  constexpr Encoder kEncoder{
-      {"write-certificate-authorities"}, ZTLS_ERROR_CERTIFICATE, "TLS certificate-authority"};
+  constexpr Encoder kEncoder{{kErrors, "write-certificate-authorities"},
+                             ZTLS_ERROR_CERTIFICATE,
+                             "TLS certificate-authority"};
   size_t size = zrtTlsAuthoritiesSize(array, count);
   if (!kEncoder.checkRoom(output, capacity, size)) return false;
   std::span names(array, count);
@@ -129,7 +133,7 @@ bool zrtTlsAuthoritiesEncode(const zbytesview* array, size_t count, void* output
 }
 
 bool zrtTls12CertificateRequestParse(zbytesview body, ztls12certificaterequest* output) {
-  constexpr Syntax kSyntax{{"parse-tls12-certificate-request"}, ZTLS_ERROR_CERTIFICATE};
+  constexpr Syntax kSyntax{{kErrors, "parse-tls12-certificate-request"}, ZTLS_ERROR_CERTIFICATE};
   if (!kSyntax.checkCall(body, output, "TLS 1.2 CertificateRequest input or output is invalid")) {
     return false;
   }
@@ -146,10 +150,11 @@ bool zrtTls12CertificateRequestParse(zbytesview body, ztls12certificaterequest* 
 }
 
 size_t zrtTls12CertificateRequestSize(const ztls12certificaterequest* request) {
-  constexpr Syntax kSize{{"size-tls12-certificate-request"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
+  constexpr Syntax kSize{
+      {kErrors, "size-tls12-certificate-request"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
   if (!request || !isValid(request->CertificateTypes) || !isValid(request->Signatures.Data) ||
       !isValid(request->AuthorityData)) {
-    return kSize.operation.failArgument("TLS 1.2 CertificateRequest fields are invalid").as(0);
+    return kSize.call.refuse("TLS 1.2 CertificateRequest fields are invalid").as(0);
   }
   if (!checkRequest12(kSize, *request)) return 0;
   return measure([&](ByteWriter& out) { writeRequest12(out, *request); });
@@ -157,8 +162,9 @@ size_t zrtTls12CertificateRequestSize(const ztls12certificaterequest* request) {
 
 bool zrtTls12CertificateRequestEncode(const ztls12certificaterequest* request, void* output,
                                       size_t capacity) {
-  constexpr Encoder kEncoder{
-      {"write-tls12-certificate-request"}, ZTLS_ERROR_CERTIFICATE, "TLS 1.2 CertificateRequest"};
+  constexpr Encoder kEncoder{{kErrors, "write-tls12-certificate-request"},
+                             ZTLS_ERROR_CERTIFICATE,
+                             "TLS 1.2 CertificateRequest"};
   size_t size = zrtTls12CertificateRequestSize(request);
   return size && kEncoder.encode(
                      output, capacity, size,
@@ -167,7 +173,7 @@ bool zrtTls12CertificateRequestEncode(const ztls12certificaterequest* request, v
 }
 
 bool zrtTls13CertificateRequestParse(zbytesview body, ztls13certificaterequest* output) {
-  constexpr Syntax kSyntax{{"parse-tls13-certificate-request"}, ZTLS_ERROR_CERTIFICATE};
+  constexpr Syntax kSyntax{{kErrors, "parse-tls13-certificate-request"}, ZTLS_ERROR_CERTIFICATE};
   if (!kSyntax.checkCall(body, output, "TLS 1.3 CertificateRequest input or output is invalid")) {
     return false;
   }
@@ -184,9 +190,10 @@ bool zrtTls13CertificateRequestParse(zbytesview body, ztls13certificaterequest* 
 }
 
 size_t zrtTls13CertificateRequestSize(zbytesview context, zbytesview extensions) {
-  constexpr Syntax kSize{{"size-tls13-certificate-request"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
+  constexpr Syntax kSize{
+      {kErrors, "size-tls13-certificate-request"}, ZTLS_ERROR_CERTIFICATE, ZERR_VALUE};
   if (!isValid(context) || !isValid(extensions)) {
-    return kSize.operation.failArgument("TLS 1.3 CertificateRequest fields are invalid").as(0);
+    return kSize.call.refuse("TLS 1.3 CertificateRequest fields are invalid").as(0);
   }
   if (context.Size > kMax8 || extensions.Size > kMax16) {
     withCode(kSize, ZTLS_ERROR_LIMIT)
@@ -199,8 +206,9 @@ size_t zrtTls13CertificateRequestSize(zbytesview context, zbytesview extensions)
 
 bool zrtTls13CertificateRequestEncode(zbytesview context, zbytesview extensions, void* output,
                                       size_t capacity) {
-  constexpr Encoder kEncoder{
-      {"write-tls13-certificate-request"}, ZTLS_ERROR_CERTIFICATE, "TLS 1.3 CertificateRequest"};
+  constexpr Encoder kEncoder{{kErrors, "write-tls13-certificate-request"},
+                             ZTLS_ERROR_CERTIFICATE,
+                             "TLS 1.3 CertificateRequest"};
   size_t size = zrtTls13CertificateRequestSize(context, extensions);
   return kEncoder.encode(output, capacity, size, {context, extensions}, [&](ByteWriter& out) {
     out.putPrefixed<1>(context);

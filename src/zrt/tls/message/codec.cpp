@@ -11,17 +11,17 @@ Failed complain(const Encoder& encoder, zerrkind kind, cstr complaint) {
   char message[128];
   std::snprintf(message, sizeof message, "%s %s", encoder.subject, complaint);
   ztlserror code = kind == ZERR_ARGUMENT ? ZTLS_ERROR_ARGUMENT : encoder.code;
-  return encoder.operation.fail(kind, code, message);
+  return encoder.call.fail(kind, code, message);
 }
 
 }  // namespace
 
 bool Syntax::checkVersion(ztlsversion version) const {
   return isVersion(version) ||
-         operation.fail(ZERR_VALUE, ZTLS_ERROR_VERSION, "TLS message version is not supported");
+         call.fail(ZERR_VALUE, ZTLS_ERROR_VERSION, "TLS message version is not supported");
 }
 
-void Parser::refuse(cstr message, size_t offset) {
+void Parser::report(cstr message, size_t offset) {
   if (!reported_) syntax_.failAt(message, offset);
   giveUp();
 }

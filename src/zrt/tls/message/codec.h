@@ -26,17 +26,17 @@ bool isArray(const T* items, size_t count) {
 
 // The errors of one format.
 struct Syntax {
-  Operation operation;
+  Call call;
   ztlserror code;
   zerrkind kind = ZERR_PROTOCOL;
 
-  Failed fail(cstr message) const { return operation.fail(kind, code, message); }
+  Failed fail(cstr message) const { return call.fail(kind, code, message); }
   Failed failAt(cstr message, size_t offset) const {
-    return operation.failAt(kind, code, message, offset);
+    return call.failAt(kind, code, message, offset);
   }
   // How every exported parser begins.
   [[nodiscard]] bool checkCall(zbytesview input, const void* output, cstr message) const {
-    return (output && isValid(input)) || operation.failArgument(message);
+    return (output && isValid(input)) || call.refuse(message);
   }
   [[nodiscard]] bool checkVersion(ztlsversion version) const;
 };
@@ -67,7 +67,7 @@ class Parser {
   // A rule for the field that was read last.
   void require(bool holds, cstr message) { requireAt(field_, holds, message); }
   void requireAt(size_t offset, bool holds, cstr message) {
-    if (!holds || !ok()) refuse(message, offset);
+    if (!holds || !ok()) report(message, offset);
   }
   // That so many bytes follow, and that the whole has so many.
   void requireMore(size_t size, cstr message) {
@@ -109,7 +109,7 @@ class Parser {
     field_ = offset();
     return reader_;
   }
-  [[gnu::cold]] void refuse(cstr message, size_t offset);
+  [[gnu::cold]] void report(cstr message, size_t offset);
 
   Syntax syntax_;
   size_t size_;
@@ -140,7 +140,7 @@ void writeAround(zbytesview payload, void* output, size_t size, auto write) {
 // What the exported Encode functions share. They pass on what their Size function said, which is 0
 // if that has failed.
 struct Encoder {
-  Operation operation;
+  Call call;
   ztlserror code;
   cstr subject;  // The messages begin with it.
 

@@ -4,7 +4,7 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Syntax kParse{{"parse-encrypted-extensions"}, ZTLS_ERROR_EXTENSION};
+constexpr Syntax kParse{{kErrors, "parse-encrypted-extensions"}, ZTLS_ERROR_EXTENSION};
 constexpr cstr kInvalidCall = "TLS EncryptedExtensions input or output is invalid";
 constexpr cstr kNotEmpty = "TLS acknowledgement extension must be empty";
 
@@ -25,9 +25,7 @@ constexpr ExtensionRule kRules[] = {
     {ZTLS_EXTENSION_RECORD_SIZE_LIMIT, isRecordSize, "TLS record size limit selection is invalid"},
 };
 
-bool checkRules(zbytesview extensions) {
-  return checkExtensions(kParse.operation, extensions, kRules);
-}
+bool checkRules(zbytesview extensions) { return checkExtensions(kParse.call, extensions, kRules); }
 bool isEncodable(zbytesview extensions) { return isValid(extensions) && extensions.Size <= kMax16; }
 
 }  // namespace
@@ -45,7 +43,7 @@ bool zrtTlsEncryptedExtensionsParse(zbytesview body, zbytesview* output) {
 }
 
 size_t zrtTlsEncryptedExtensionsSize(zbytesview extensions) {
-  constexpr Syntax kSize{{"size-encrypted-extensions"}, ZTLS_ERROR_EXTENSION, ZERR_VALUE};
+  constexpr Syntax kSize{{kErrors, "size-encrypted-extensions"}, ZTLS_ERROR_EXTENSION, ZERR_VALUE};
   if (!isEncodable(extensions)) {
     return kSize.fail("TLS EncryptedExtensions vector is not encodable").as(0);
   }
@@ -54,8 +52,8 @@ size_t zrtTlsEncryptedExtensionsSize(zbytesview extensions) {
 
 bool zrtTlsEncryptedExtensionsEncode(zbytesview extensions, void* output, size_t capacity) {
   constexpr Encoder kEncoder{
-      {"write-encrypted-extensions"}, ZTLS_ERROR_EXTENSION, "TLS EncryptedExtensions"};
-  if (!output || !isEncodable(extensions)) return kEncoder.operation.failArgument(kInvalidCall);
+      {kErrors, "write-encrypted-extensions"}, ZTLS_ERROR_EXTENSION, "TLS EncryptedExtensions"};
+  if (!output || !isEncodable(extensions)) return kEncoder.call.refuse(kInvalidCall);
   size_t size = 2 + extensions.Size;
   if (!kEncoder.checkRoom(output, capacity, size) || !checkRules(extensions)) return false;
   writeAround(extensions, output, size, [&](ByteWriter& out) { out.putPrefixed<2>(extensions); });

@@ -16,15 +16,15 @@ size_t offsetIn(zbytesview extensions, const ztlsextension& extension) {
   return extension.Data.Data - extensions.Data - ZTLS_EXTENSION_HEADER_SIZE;
 }
 
-bool checkExtensions(Operation operation, zbytesview extensions,
+bool checkExtensions(const Call& call, zbytesview extensions,
                      std::span<const ExtensionRule> rules) {
   if (!Extensions(extensions).check()) return false;
   for (const ztlsextension& extension : Extensions(extensions)) {
     auto rule = std::ranges::find(rules, extension.Type, &ExtensionRule::type);
     if (rule == rules.end() || rule->holds(extension.Data)) continue;
     if (!rule->message) return false;
-    return operation.failProtocol(ZTLS_ERROR_EXTENSION, rule->message,
-                                  offsetIn(extensions, extension));
+    return call.failAt(ZERR_PROTOCOL, ZTLS_ERROR_EXTENSION, rule->message,
+                       offsetIn(extensions, extension));
   }
   return true;
 }
@@ -50,13 +50,13 @@ using namespace zrt;
 using namespace zrt::tls;
 
 size_t zrtTlsExtensionSize(size_t dataSize) {
-  constexpr Syntax kSize{{"size-extension"}, ZTLS_ERROR_EXTENSION, ZERR_RANGE};
+  constexpr Syntax kSize{{kErrors, "size-extension"}, ZTLS_ERROR_EXTENSION, ZERR_RANGE};
   if (dataSize > kMax16) return kSize.fail("TLS extension data exceeds the wire limit").as(0);
   return ZTLS_EXTENSION_HEADER_SIZE + dataSize;
 }
 
 ztlsresult zrtTlsExtensionParse(zbytesview input, ztlsextension* extension, size_t* required) {
-  constexpr Syntax kParse{{"parse-extension"}};
+  constexpr Syntax kParse{{kErrors, "parse-extension"}};
   if (required) *required = 0;
   if (!kParse.checkCall(input, extension, "TLS extension input or output is invalid")) {
     return ZTLS_ERROR;
@@ -65,8 +65,8 @@ ztlsresult zrtTlsExtensionParse(zbytesview input, ztlsextension* extension, size
 }
 
 bool zrtTlsExtensionEncode(ztlsextensiontype type, zbytesview data, void* output, size_t capacity) {
-  constexpr Syntax kEncode{{"encode-extension"}, ZTLS_ERROR_EXTENSION, ZERR_VALUE};
-  constexpr Encoder kEncoder{kEncode.operation, kEncode.code, "TLS extension"};
+  constexpr Syntax kEncode{{kErrors, "encode-extension"}, ZTLS_ERROR_EXTENSION, ZERR_VALUE};
+  constexpr Encoder kEncoder{kEncode.call, kEncode.code, "TLS extension"};
   if (!kEncode.checkCall(data, output, "TLS extension input or output is invalid")) return false;
   if (uint32(type) > kMax16) return kEncode.fail("TLS extension type does not fit the wire format");
   if (!kEncoder.checkRoom(output, capacity, zrtTlsExtensionSize(data.Size))) return false;
@@ -75,7 +75,7 @@ bool zrtTlsExtensionEncode(ztlsextensiontype type, zbytesview data, void* output
 }
 
 bool zrtTlsExtensionsInit(ztlsextensioncursor* cursor, zbytesview extensions) {
-  constexpr Syntax kInit{{"init-extensions"}};
+  constexpr Syntax kInit{{kErrors, "init-extensions"}};
   if (!kInit.checkCall(extensions, cursor, "TLS extension cursor input or output is invalid")) {
     return false;
   }
@@ -95,9 +95,9 @@ bool zrtTlsExtensionsValidate(zbytesview extensions) {
 
 ztlsitemresult zrtTlsExtensionsFind(zbytesview extensions, ztlsextensiontype type,
                                     ztlsextension* extension) {
-  constexpr Operation kFind{"find-extension"};
+  constexpr Call kFind{kErrors, "find-extension"};
   if (!extension || uint32(type) > kMax16) {
-    return kFind.failArgument("TLS extension type or output is invalid").as(ZTLS_ITEM_ERROR);
+    return kFind.refuse("TLS extension type or output is invalid").as(ZTLS_ITEM_ERROR);
   }
   if (!zrtTlsExtensionsValidate(extensions)) return ZTLS_ITEM_ERROR;
   return publishFound(Extensions(extensions).find(type), extension);

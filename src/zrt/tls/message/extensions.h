@@ -15,7 +15,7 @@ constexpr size_t kMaxHostNameSize = kMax16 - 5;
 constexpr size_t kMaxProtocolCount = (kMax16 - 2) / 2;
 
 struct ExtensionGrammar {
-  static constexpr Syntax syntax{{"read-extensions"}, ZTLS_ERROR_EXTENSION};
+  static constexpr Syntax syntax{{kErrors, "read-extensions"}, ZTLS_ERROR_EXTENSION};
   static constexpr cstr kRepeated = "TLS extension type appears more than once";
   static ztlsextension read(Parser& in);
   static uint16 key(const ztlsextension& extension) { return extension.Type; }
@@ -23,13 +23,13 @@ struct ExtensionGrammar {
 using Extensions = List<ExtensionGrammar>;
 
 struct ProtocolGrammar {
-  static constexpr Syntax syntax{{"read-protocols"}, ZTLS_ERROR_EXTENSION};
+  static constexpr Syntax syntax{{kErrors, "read-protocols"}, ZTLS_ERROR_EXTENSION};
   static zbytesview read(Parser& in);
 };
 using Protocols = List<ProtocolGrammar>;  // Of a ztlsprotocolcursor's Data.
 
 struct KeyShareGrammar {
-  static constexpr Syntax syntax{{"read-key-shares"}, ZTLS_ERROR_EXTENSION};
+  static constexpr Syntax syntax{{kErrors, "read-key-shares"}, ZTLS_ERROR_EXTENSION};
   static constexpr cstr kRepeated = "TLS key-share group appears more than once";
   static ztlskeyshare read(Parser& in);
   static uint16 key(const ztlskeyshare& share) { return share.Group; }
@@ -47,7 +47,7 @@ enum class Repeats { kRefused, kIgnored };
 // That a list has whole values, and at least one.
 [[nodiscard]] bool checkIds(const Syntax& syntax, ztlsids ids, Repeats repeats);
 // Extension data that is such a list behind its length.
-[[nodiscard]] bool parseIds(Operation operation, zbytesview data, ztlsids* ids, Repeats repeats);
+[[nodiscard]] bool parseIds(const Call& call, zbytesview data, ztlsids* ids, Repeats repeats);
 
 // ---- What a message demands of the extensions that it knows ----
 
@@ -69,7 +69,7 @@ bool parses(zbytesview data) {
 inline bool isEmpty(zbytesview data) { return data.Size == 0; }
 
 // Checks the vector, and then each extension that has a rule.
-[[nodiscard]] bool checkExtensions(Operation operation, zbytesview extensions,
+[[nodiscard]] bool checkExtensions(const Call& call, zbytesview extensions,
                                    std::span<const ExtensionRule> rules);
 // Where an extension begins in its vector.
 size_t offsetIn(zbytesview extensions, const ztlsextension& extension);

@@ -13,7 +13,7 @@ namespace {
 constexpr size_t kHeaderSize = ZTLS_HANDSHAKE_HEADER_SIZE;
 constexpr ztlshandshakereaderconfig kDefaults = {ZTLS_HANDSHAKE_LIMIT_DEFAULT,
                                                  ZTLS_HANDSHAKE_RETAIN_DEFAULT};
-constexpr Operation kRead{"read-handshake"};
+constexpr Call kRead{kErrors, "read-handshake"};
 constexpr cstr kInvalidCall = "TLS handshake input or output is invalid";
 constexpr cstr kInvalidReader = "TLS handshake reader state is invalid";
 
@@ -54,11 +54,10 @@ bool reserve(ztlshandshakereader& reader, size_t needed, size_t messageSize) {
   capacity = std::min(capacity, messageSize);
   auto* data = static_cast<bytes>(zrtMalloc(capacity));
   if (!data) {
-    ErrorPtr cause(zrtTakeError());
     char place[32];
     std::snprintf(place, sizeof place, "offset=%zu", reader.Size);
-    return fail({ZERR_MEMORY, ZTLS_ERROR_HANDSHAKE, 0, kErrors.name, "buffer-handshake",
-                 "TLS handshake reassembly buffer allocation failed", place, cause.get()});
+    return wrapAs({ZERR_MEMORY, ZTLS_ERROR_HANDSHAKE, 0, kErrors.name, "buffer-handshake",
+                   "TLS handshake reassembly buffer allocation failed", place});
   }
   std::copy_n(reader.Data, reader.Size, data);
   zrtSecureZero(reader.Data, reader.Size);
@@ -115,20 +114,21 @@ using namespace zrt;
 using namespace zrt::tls;
 
 size_t zrtTlsHandshakeSize(size_t bodySize) {
-  constexpr Syntax kSize{{"size-handshake"}, ZTLS_ERROR_HANDSHAKE, ZERR_RANGE};
+  constexpr Syntax kSize{{kErrors, "size-handshake"}, ZTLS_ERROR_HANDSHAKE, ZERR_RANGE};
   if (bodySize > kMax24) return kSize.fail("TLS handshake body exceeds the wire limit").as(0);
   return kHeaderSize + bodySize;
 }
 
 ztlsresult zrtTlsHandshakeParse(zbytesview input, ztlshandshake* message, size_t* required) {
   if (required) *required = 0;
-  if (!Syntax{{"parse-handshake"}}.checkCall(input, message, kInvalidCall)) return ZTLS_ERROR;
+  if (!Syntax{{kErrors, "parse-handshake"}}.checkCall(input, message, kInvalidCall))
+    return ZTLS_ERROR;
   return MessageFrame::parse(input, message, required);
 }
 
 bool zrtTlsHandshakeEncode(ztlshandshaketype type, zbytesview body, void* output, size_t capacity) {
-  constexpr Syntax kEncode{{"encode-handshake"}, ZTLS_ERROR_HANDSHAKE, ZERR_VALUE};
-  constexpr Encoder kEncoder{kEncode.operation, kEncode.code, "TLS handshake"};
+  constexpr Syntax kEncode{{kErrors, "encode-handshake"}, ZTLS_ERROR_HANDSHAKE, ZERR_VALUE};
+  constexpr Encoder kEncoder{kEncode.call, kEncode.code, "TLS handshake"};
   if (!kEncode.checkCall(body, output, kInvalidCall)) return false;
   if (uint32(type) > kMax8) return kEncode.fail("TLS handshake type does not fit the wire format");
   if (!kEncoder.checkRoom(output, capacity, zrtTlsHandshakeSize(body.Size))) return false;
@@ -137,15 +137,15 @@ bool zrtTlsHandshakeEncode(ztlshandshaketype type, zbytesview body, void* output
 }
 
 void zrtTlsHandshakeReaderConfigInit(ztlshandshakereaderconfig* config) {
-  constexpr Operation kInit{"init-handshake-reader-config"};
-  if (!config) return void(kInit.failArgument("TLS handshake reader config is null"));
+  constexpr Call kInit{kErrors, "init-handshake-reader-config"};
+  if (!config) return void(kInit.refuse("TLS handshake reader config is null"));
   *config = kDefaults;
 }
 
 bool zrtTlsHandshakeReaderInit(ztlshandshakereader* reader,
                                const ztlshandshakereaderconfig* config) {
-  constexpr Operation kInit{"init-handshake-reader"};
-  if (!reader) return kInit.failArgument("TLS handshake reader is null");
+  constexpr Call kInit{kErrors, "init-handshake-reader"};
+  if (!reader) return kInit.refuse("TLS handshake reader is null");
   auto [limit, retain] = config ? *config : kDefaults;
   if (!areLimits(limit, retain)) {
     return kInit.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, "TLS handshake reader limits are invalid");
@@ -161,14 +161,14 @@ void zrtTlsHandshakeReaderUnit(ztlshandshakereader* reader) {
 }
 
 bool zrtTlsHandshakeReaderReset(ztlshandshakereader* reader) {
-  if (!isReader(reader)) return Operation{"reset-handshake-reader"}.failArgument(kInvalidReader);
+  if (!isReader(reader)) return Call{kErrors, "reset-handshake-reader"}.refuse(kInvalidReader);
   dropMessage(*reader, reader->Retain);
   return true;
 }
 
 size_t zrtTlsHandshakeReaderRequired(const ztlshandshakereader* reader) {
   if (isReader(reader)) return reader->Required ? reader->Required : kHeaderSize;
-  return Operation{"required-handshake-reader"}.failArgument(kInvalidReader).as(0);
+  return Call{kErrors, "required-handshake-reader"}.refuse(kInvalidReader).as(0);
 }
 
 ztlsresult zrtTlsHandshakeReaderRead(ztlshandshakereader* reader, zbytesview input,
@@ -176,7 +176,7 @@ ztlsresult zrtTlsHandshakeReaderRead(ztlshandshakereader* reader, zbytesview inp
   if (consumed) *consumed = 0;
   if (!consumed || !isReader(reader) || !message || !isValid(input) ||
       Region(input).overlaps({reader->Data, reader->Capacity})) {
-    return kRead.failArgument("TLS handshake reader input or output is invalid").as(ZTLS_ERROR);
+    return kRead.refuse("TLS handshake reader input or output is invalid").as(ZTLS_ERROR);
   }
   if (reader->Ready) dropMessage(*reader, reader->Retain);
   ByteReader in(input);

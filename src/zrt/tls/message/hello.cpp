@@ -4,25 +4,27 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Syntax kParseClient{{"parse-client-hello"}, ZTLS_ERROR_HANDSHAKE};
-constexpr Syntax kParseServer{{"parse-server-hello"}, ZTLS_ERROR_HANDSHAKE};
-constexpr Syntax kWriteClient{{"write-client-hello"}, ZTLS_ERROR_HANDSHAKE};
-constexpr Syntax kWriteServer{{"write-server-hello"}, ZTLS_ERROR_HANDSHAKE};
+constexpr Syntax kParseClient{{kErrors, "parse-client-hello"}, ZTLS_ERROR_HANDSHAKE};
+constexpr Syntax kParseServer{{kErrors, "parse-server-hello"}, ZTLS_ERROR_HANDSHAKE};
+constexpr Syntax kWriteClient{{kErrors, "write-client-hello"}, ZTLS_ERROR_HANDSHAKE};
+constexpr Syntax kWriteServer{{kErrors, "write-server-hello"}, ZTLS_ERROR_HANDSHAKE};
 
 // SHA-256 of "HelloRetryRequest".
 constexpr uint8 kRetryRandom[ZTLS_RANDOM_SIZE] = {
     0xCF, 0x21, 0xAD, 0x74, 0xE5, 0x9A, 0x61, 0x11, 0xBE, 0x1D, 0x8C, 0x02, 0x1E, 0x65, 0xB8, 0x91,
     0xC2, 0xA2, 0x11, 0x16, 0x7A, 0xBB, 0x8C, 0x5E, 0x07, 0x9E, 0x09, 0xE2, 0xC8, 0xA8, 0x33, 0x9C};
 
-bool checkByteVector(Operation operation, zbytesview data, size_t least) {
-  Parser in({operation, ZTLS_ERROR_EXTENSION}, data);
+bool checkByteVector(const Call& call, zbytesview data, size_t least) {
+  Parser in({call, ZTLS_ERROR_EXTENSION}, data);
   zbytesview content = in.vector<1>();
   in.require(content.Size >= least && in.empty(), "TLS byte vector length is inconsistent");
   return in.ok();
 }
-bool isByteList(zbytesview data) { return checkByteVector({"parse-hello-extension"}, data, 1); }
+bool isByteList(zbytesview data) {
+  return checkByteVector({kErrors, "parse-hello-extension"}, data, 1);
+}
 bool isRenegotiationInfo(zbytesview data) {
-  return checkByteVector({"parse-renegotiation-info"}, data, 0);
+  return checkByteVector({kErrors, "parse-renegotiation-info"}, data, 0);
 }
 
 constexpr ExtensionRule kClientRules[] = {
@@ -40,14 +42,14 @@ constexpr ExtensionRule kClientRules[] = {
 };
 
 bool checkClientExtensions(const ztlsclienthello& hello) {
-  if (!checkExtensions(kParseClient.operation, hello.Extensions, kClientRules)) return false;
+  if (!checkExtensions(kParseClient.call, hello.Extensions, kClientRules)) return false;
   Extensions extensions(hello.Extensions);
   // The binders sign all that comes before them, so nothing may come after.
   if (auto psk = extensions.find(ZTLS_EXTENSION_PRE_SHARED_KEY)) {
     size_t at = offsetIn(hello.Extensions, *psk);
     if (at + psk->EncodedSize != hello.Extensions.Size) {
-      return kParseClient.operation.failProtocol(
-          ZTLS_ERROR_EXTENSION, "TLS pre_shared_key must be the final extension", at);
+      return kParseClient.call.failAt(ZERR_PROTOCOL, ZTLS_ERROR_EXTENSION,
+                                      "TLS pre_shared_key must be the final extension", at);
     }
   }
   auto versions = extensions.find(ZTLS_EXTENSION_SUPPORTED_VERSIONS);
@@ -73,7 +75,7 @@ bool checkServerExtensions(const ztlsserverhello& hello) {
        hello.Retry ? parses<zrtTlsRetryGroup> : parses<zrtTlsServerKeyShare>},
       {ZTLS_EXTENSION_RENEGOTIATION_INFO, isRenegotiationInfo},
   };
-  return checkExtensions(kParseServer.operation, hello.Extensions, rules);
+  return checkExtensions(kParseServer.call, hello.Extensions, rules);
 }
 
 bool offersNullCompression(const ztlsclienthello& hello) {
@@ -122,14 +124,14 @@ bool hasEncodableSizes(const auto& hello) {
 }
 
 bool checkEncodable(const ztlsclienthello* hello) {
-  Operation operation = kWriteClient.operation;
+  const Call& call = kWriteClient.call;
   if (!hasValidViews(hello) || !isValid(hello->CipherSuites.Data) ||
       !isValid(hello->CompressionMethods)) {
-    return operation.failArgument("TLS ClientHello view is invalid");
+    return call.refuse("TLS ClientHello view is invalid");
   }
   if (hello->LegacyVersion != ZTLS_VERSION_12) {
-    return operation.failProtocol(ZTLS_ERROR_VERSION,
-                                  "TLS ClientHello legacy_version must be 0x0303", 0);
+    return call.failAt(ZERR_PROTOCOL, ZTLS_ERROR_VERSION,
+                       "TLS ClientHello legacy_version must be 0x0303", 0);
   }
   zbytesview suites = hello->CipherSuites.Data;
   if (!hasEncodableSizes(*hello) || !isFilled(suites, kMax16) || suites.Size % 2 ||
@@ -143,11 +145,11 @@ bool checkEncodable(const ztlsclienthello* hello) {
 }
 
 bool checkEncodable(const ztlsserverhello* hello) {
-  Operation operation = kWriteServer.operation;
-  if (!hasValidViews(hello)) return operation.failArgument("TLS ServerHello view is invalid");
+  const Call& call = kWriteServer.call;
+  if (!hasValidViews(hello)) return call.refuse("TLS ServerHello view is invalid");
   if (hello->LegacyVersion != ZTLS_VERSION_12) {
-    return operation.failProtocol(ZTLS_ERROR_VERSION,
-                                  "TLS ServerHello legacy_version must be 0x0303", 0);
+    return call.failAt(ZERR_PROTOCOL, ZTLS_ERROR_VERSION,
+                       "TLS ServerHello legacy_version must be 0x0303", 0);
   }
   if (!hasEncodableSizes(*hello) || hello->CompressionMethod != 0 ||
       hello->Retry != sameBytes(hello->Random, retryRandom())) {
@@ -227,7 +229,7 @@ size_t zrtTlsClientHelloSize(const ztlsclienthello* hello) { return helloSize(he
 size_t zrtTlsServerHelloSize(const ztlsserverhello* hello) { return helloSize(hello); }
 
 bool zrtTlsClientHelloEncode(const ztlsclienthello* hello, void* output, size_t capacity) {
-  constexpr Encoder kEncoder{kWriteClient.operation, kWriteClient.code, "TLS ClientHello"};
+  constexpr Encoder kEncoder{kWriteClient.call, kWriteClient.code, "TLS ClientHello"};
   size_t size = helloSize(hello);
   return size && kEncoder.encode(output, capacity, size,
                                  {hello->Random, hello->SessionId, hello->CipherSuites.Data,
@@ -236,7 +238,7 @@ bool zrtTlsClientHelloEncode(const ztlsclienthello* hello, void* output, size_t 
 }
 
 bool zrtTlsServerHelloEncode(const ztlsserverhello* hello, void* output, size_t capacity) {
-  constexpr Encoder kEncoder{kWriteServer.operation, kWriteServer.code, "TLS ServerHello"};
+  constexpr Encoder kEncoder{kWriteServer.call, kWriteServer.code, "TLS ServerHello"};
   size_t size = helloSize(hello);
   return size && kEncoder.encode(output, capacity, size,
                                  {hello->Random, hello->SessionId, hello->Extensions},

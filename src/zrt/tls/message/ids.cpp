@@ -24,13 +24,14 @@ void writeList(ByteWriter& out, ztlsextensiontype type, std::span<const uint16> 
 }
 
 template <size_t kWidth>
-bool appendList(Operation operation, ztlswriter* writer, ztlsextensiontype type,
+bool appendList(const Call& call, ztlswriter* writer, ztlsextensiontype type,
                 std::span<const uint16> ids, cstr overlap) {
   if (size_t at = firstRepeat(ids); at < ids.size()) {
-    return operation.failProtocol(ZTLS_ERROR_EXTENSION, "TLS writer list contains a duplicate", at);
+    return call.failAt(ZERR_PROTOCOL, ZTLS_ERROR_EXTENSION, "TLS writer list contains a duplicate",
+                       at);
   }
   NewExtension extension(writer, type, [&](ByteWriter& out) { writeList<kWidth>(out, type, ids); });
-  if (!extension.spares({ids.data(), ids.size_bytes()})) return operation.failArgument(overlap);
+  if (!extension.spares({ids.data(), ids.size_bytes()})) return call.refuse(overlap);
   return extension.append();
 }
 
@@ -44,7 +45,7 @@ bool offers(ztlsids ids, uint16 id) {
 }
 
 bool checkIds(const Syntax& syntax, ztlsids ids, Repeats repeats) {
-  if (!isValid(ids.Data)) return syntax.operation.failArgument(kInvalidList);
+  if (!isValid(ids.Data)) return syntax.call.refuse(kInvalidList);
   if (ids.Data.Size == 0 || ids.Data.Size % 2) {
     return syntax.failAt("TLS identifier list must contain complete 16-bit values", 0);
   }
@@ -52,8 +53,8 @@ bool checkIds(const Syntax& syntax, ztlsids ids, Repeats repeats) {
          checkDistinct(syntax, ids, "TLS identifier list contains a duplicate");
 }
 
-bool parseIds(Operation operation, zbytesview data, ztlsids* ids, Repeats repeats) {
-  Syntax syntax{operation, ZTLS_ERROR_EXTENSION};
+bool parseIds(const Call& call, zbytesview data, ztlsids* ids, Repeats repeats) {
+  Syntax syntax{call, ZTLS_ERROR_EXTENSION};
   if (!syntax.checkCall(data, ids, "TLS identifier list input or output is invalid")) return false;
   Parser in(syntax, data);
   in.requireSize(4, "TLS identifier list is empty or truncated");
@@ -75,12 +76,12 @@ using namespace zrt;
 using namespace zrt::tls;
 
 size_t zrtTlsIdsCount(const ztlsids* ids) {
-  return isList(ids) ? countOf(*ids) : Operation{"count-tls-ids"}.failArgument(kInvalidList).as(0);
+  return isList(ids) ? countOf(*ids) : Call{kErrors, "count-tls-ids"}.refuse(kInvalidList).as(0);
 }
 
 bool zrtTlsIdsGet(const ztlsids* ids, size_t index, uint16* value) {
-  constexpr Operation kGet{"get-tls-id"};
-  if (!isList(ids) || !value) return kGet.failArgument("TLS identifier list or output is invalid");
+  constexpr Call kGet{kErrors, "get-tls-id"};
+  if (!isList(ids) || !value) return kGet.refuse("TLS identifier list or output is invalid");
   if (index >= countOf(*ids)) {
     return kGet.failAt(ZERR_RANGE, ZTLS_ERROR_EXTENSION, "TLS identifier index is out of range",
                        index);
@@ -90,20 +91,20 @@ bool zrtTlsIdsGet(const ztlsids* ids, size_t index, uint16* value) {
 }
 
 bool zrtTlsIdsContain(const ztlsids* ids, uint16 value) {
-  if (!isList(ids)) return Operation{"contain-tls-id"}.failArgument(kInvalidList);
+  if (!isList(ids)) return Call{kErrors, "contain-tls-id"}.refuse(kInvalidList);
   return offers(*ids, value);
 }
 
 bool zrtTlsGroups(zbytesview data, ztlsids* groups) {
-  return parseIds({"parse-supported-groups"}, data, groups, Repeats::kRefused);
+  return parseIds({kErrors, "parse-supported-groups"}, data, groups, Repeats::kRefused);
 }
 
 bool zrtTlsSignatures(zbytesview data, ztlsids* signatures) {
-  return parseIds({"parse-signature-algorithms"}, data, signatures, Repeats::kIgnored);
+  return parseIds({kErrors, "parse-signature-algorithms"}, data, signatures, Repeats::kIgnored);
 }
 
 bool zrtTlsClientVersions(zbytesview data, ztlsids* versions) {
-  constexpr Syntax kSyntax{{"parse-client-versions"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-client-versions"}, ZTLS_ERROR_EXTENSION};
   if (!kSyntax.checkCall(data, versions, "TLS version list input or output is invalid")) {
     return false;
   }
@@ -117,24 +118,24 @@ bool zrtTlsClientVersions(zbytesview data, ztlsids* versions) {
 }
 
 bool zrtTlsServerVersion(zbytesview data, uint16* version) {
-  constexpr Syntax kSyntax{{"parse-server-version"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-server-version"}, ZTLS_ERROR_EXTENSION};
   return kSyntax.checkCall(data, version, "TLS selected version input or output is invalid") &&
          parseNumber(kSyntax, data, version, "TLS selected version must contain exactly two bytes");
 }
 
 bool zrtTlsWriterIds(ztlswriter* writer, ztlsextensiontype type, const uint16* ids, size_t count) {
-  constexpr Operation kWrite{"write-tls-ids"};
+  constexpr Call kWrite{kErrors, "write-tls-ids"};
   if (!ids || !count || count > (kMax16 - 2) / 2) {
-    return kWrite.failArgument("TLS identifier array is empty, invalid or too long");
+    return kWrite.refuse("TLS identifier array is empty, invalid or too long");
   }
   return appendList<2>(kWrite, writer, type, {ids, count},
                        "TLS identifier input overlaps its writer destination");
 }
 
 bool zrtTlsWriterClientVersions(ztlswriter* writer, const uint16* versions, size_t count) {
-  constexpr Operation kWrite{"write-client-versions"};
+  constexpr Call kWrite{kErrors, "write-client-versions"};
   if (!versions || !count || count > kMax8 / 2) {
-    return kWrite.failArgument("TLS client version array is empty, invalid or too long");
+    return kWrite.refuse("TLS client version array is empty, invalid or too long");
   }
   return appendList<1>(kWrite, writer, ZTLS_EXTENSION_SUPPORTED_VERSIONS, {versions, count},
                        "TLS version input overlaps its writer destination");

@@ -12,16 +12,16 @@ void writeShare(ByteWriter& out, const ztlskeyshare& share) {
   out.putPrefixed<2>(share.Key);
 }
 
-bool checkShares(Operation operation, std::span<const ztlskeyshare> shares) {
+bool checkShares(const Call& call, std::span<const ztlskeyshare> shares) {
   IdSet seen;
   for (size_t i = 0, size = 2; i < shares.size(); ++i) {
     zbytesview key = shares[i].Key;
     if (!isFilled(key, kMax16) || (size += kShareHeadSize + key.Size) > kMax16) {
-      return operation.failAt(ZERR_RANGE, ZTLS_ERROR_EXTENSION,
-                              "TLS client key share is invalid or too long", i);
+      return call.failAt(ZERR_RANGE, ZTLS_ERROR_EXTENSION,
+                         "TLS client key share is invalid or too long", i);
     }
     if (!seen.insert(shares[i].Group)) {
-      return operation.failProtocol(ZTLS_ERROR_EXTENSION, KeyShareGrammar::kRepeated, i);
+      return call.failAt(ZERR_PROTOCOL, ZTLS_ERROR_EXTENSION, KeyShareGrammar::kRepeated, i);
     }
   }
   return true;
@@ -56,7 +56,7 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsClientKeyShares(zbytesview data, ztlskeysharecursor* cursor) {
-  constexpr Syntax kSyntax{{"parse-client-key-shares"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-client-key-shares"}, ZTLS_ERROR_EXTENSION};
   if (!kSyntax.checkCall(data, cursor, "TLS key-share input or output is invalid")) return false;
   Parser in(kSyntax, data);
   in.requireSize(2, "TLS key-share list is truncated");
@@ -70,7 +70,7 @@ ztlsitemresult zrtTlsKeySharesRead(ztlskeysharecursor* cursor, ztlskeyshare* sha
 }
 
 ztlsitemresult zrtTlsKeyShareFind(zbytesview data, uint16 group, ztlskeyshare* share) {
-  constexpr Syntax kFind{{"find-key-share"}, ZTLS_ERROR_NEGOTIATION, ZERR_ARGUMENT};
+  constexpr Syntax kFind{{kErrors, "find-key-share"}, ZTLS_ERROR_NEGOTIATION, ZERR_ARGUMENT};
   if (!share) return kFind.fail("TLS key-share output is invalid").as(ZTLS_ITEM_ERROR);
   ztlskeysharecursor shares;
   if (!zrtTlsClientKeyShares(data, &shares)) return ZTLS_ITEM_ERROR;
@@ -78,7 +78,7 @@ ztlsitemresult zrtTlsKeyShareFind(zbytesview data, uint16 group, ztlskeyshare* s
 }
 
 bool zrtTlsServerKeyShare(zbytesview data, ztlskeyshare* share) {
-  constexpr Syntax kSyntax{{"parse-server-key-share"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-server-key-share"}, ZTLS_ERROR_EXTENSION};
   if (!kSyntax.checkCall(data, share, "TLS server key-share input or output is invalid")) {
     return false;
   }
@@ -89,13 +89,13 @@ bool zrtTlsServerKeyShare(zbytesview data, ztlskeyshare* share) {
 }
 
 bool zrtTlsRetryGroup(zbytesview data, uint16* group) {
-  constexpr Syntax kSyntax{{"parse-retry-group"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-retry-group"}, ZTLS_ERROR_EXTENSION};
   return kSyntax.checkCall(data, group, "TLS retry-group input or output is invalid") &&
          parseNumber(kSyntax, data, group, "TLS retry key-share must contain exactly one group");
 }
 
 bool zrtTlsRetryCookie(zbytesview data, zbytesview* cookie) {
-  constexpr Syntax kSyntax{{"parse-retry-cookie"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-retry-cookie"}, ZTLS_ERROR_EXTENSION};
   if (!kSyntax.checkCall(data, cookie, "TLS retry-cookie input or output is invalid")) return false;
   Parser in(kSyntax, data);
   zbytesview read = in.vector<2>();
@@ -104,16 +104,16 @@ bool zrtTlsRetryCookie(zbytesview data, zbytesview* cookie) {
 }
 
 bool zrtTlsWriterClientKeyShares(ztlswriter* writer, const ztlskeyshare* array, size_t count) {
-  constexpr Operation kWrite{"write-client-key-shares"};
+  constexpr Call kWrite{kErrors, "write-client-key-shares"};
   if (count > (kMax16 - 2) / (kShareHeadSize + 1) || !isArray(array, count) || !isWriter(writer)) {
-    return kWrite.failArgument("TLS key-share array or writer is invalid");
+    return kWrite.refuse("TLS key-share array or writer is invalid");
   }
   std::span shares(array, count);
   if (!checkShares(kWrite, shares)) return false;
   NewExtension extension(writer, ZTLS_EXTENSION_KEY_SHARE,
                          [&](ByteWriter& out) { writeClientKeyShares(out, shares); });
   if (!extension.spares({array, shares.size_bytes()})) {
-    return kWrite.failArgument("TLS key-share view array overlaps its writer destination");
+    return kWrite.refuse("TLS key-share view array overlaps its writer destination");
   }
   for (size_t i = 0; i < count; ++i) {
     if (extension.spares(shares[i].Key)) continue;
@@ -123,13 +123,13 @@ bool zrtTlsWriterClientKeyShares(ztlswriter* writer, const ztlskeyshare* array, 
 }
 
 bool zrtTlsWriterServerKeyShare(ztlswriter* writer, const ztlskeyshare* share) {
-  constexpr Operation kWrite{"write-server-key-share"};
+  constexpr Call kWrite{kErrors, "write-server-key-share"};
   if (!share || !isFilled(share->Key, kMax16 - kShareHeadSize)) {
-    return kWrite.failArgument("TLS server key share is empty, invalid or too long");
+    return kWrite.refuse("TLS server key share is empty, invalid or too long");
   }
   NewExtension extension(writer, ZTLS_EXTENSION_KEY_SHARE,
                          [copy = *share](ByteWriter& out) { writeServerKeyShare(out, copy); });
-  if (!extension.spares(share->Key)) return kWrite.failArgument(kOverlap);
+  if (!extension.spares(share->Key)) return kWrite.refuse(kOverlap);
   return extension.append();
 }
 
@@ -138,7 +138,7 @@ bool zrtTlsWriterRetryGroup(ztlswriter* writer, uint16 group) {
 }
 
 bool zrtTlsWriterRetryCookie(ztlswriter* writer, zbytesview cookie) {
-  constexpr Operation kWrite{"write-retry-cookie"};
+  constexpr Call kWrite{kErrors, "write-retry-cookie"};
   if (!isFilled(cookie, kMax16 - 2)) {
     return kWrite.fail(ZERR_ARGUMENT, ZTLS_ERROR_EXTENSION,
                        "TLS retry cookie is empty or too long");
@@ -146,5 +146,5 @@ bool zrtTlsWriterRetryCookie(ztlswriter* writer, zbytesview cookie) {
   NewExtension extension(writer, ZTLS_EXTENSION_COOKIE,
                          [&](ByteWriter& out) { writeCookie(out, cookie); });
   if (extension.spares(cookie)) return extension.append();
-  return kWrite.failArgument("TLS retry cookie overlaps its writer destination");
+  return kWrite.refuse("TLS retry cookie overlaps its writer destination");
 }

@@ -114,7 +114,7 @@ bool isCursor(const auto* cursor) { return cursor && isPosition(cursor->Data, cu
 template <class Grammar, class Cursor, class Item>
 ztlsitemresult readAtCursor(const Grammar& grammar, Cursor* cursor, Item* output, cstr invalid) {
   if (!isCursor(cursor) || !output) {
-    return grammar.syntax.operation.failArgument(invalid).as(ZTLS_ITEM_ERROR);
+    return grammar.syntax.call.refuse(invalid).as(ZTLS_ITEM_ERROR);
   }
   Parser in(grammar.syntax, cursor->Data, cursor->Offset);
   if (in.empty()) return ZTLS_ITEM_DONE;

@@ -30,7 +30,7 @@ void writeClientHelloFields(ByteWriter& out, const ztlsclienthello& hello);
 void writeServerHelloFields(ByteWriter& out, const ztlsserverhello& hello);
 
 struct CertificateGrammar {
-  static constexpr Syntax syntax{{"read-certificates"}, ZTLS_ERROR_CERTIFICATE};
+  static constexpr Syntax syntax{{kErrors, "read-certificates"}, ZTLS_ERROR_CERTIFICATE};
   ztlscertificateentry read(Parser& in) const;
 
   ztlsversion version;

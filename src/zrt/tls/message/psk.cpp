@@ -9,7 +9,7 @@ constexpr size_t kIdentityFrameSize = 6;  // Its length and its age.
 constexpr size_t kMinBinderSize = 32;
 constexpr size_t kMinPskSize = kIdentityFrameSize + 1 + 1 + kMinBinderSize;
 constexpr cstr kRepeatedMode = "TLS PSK mode appears more than once";
-constexpr Syntax kParseOffer{{"parse-client-psks"}, ZTLS_ERROR_EXTENSION};
+constexpr Syntax kParseOffer{{kErrors, "parse-client-psks"}, ZTLS_ERROR_EXTENSION};
 
 struct IdentityGrammar {
   static constexpr Syntax syntax = kParseOffer;
@@ -71,7 +71,7 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsPskModes(zbytesview data, zbytesview* modes) {
-  constexpr Syntax kSyntax{{"parse-psk-modes"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-psk-modes"}, ZTLS_ERROR_EXTENSION};
   if (!kSyntax.checkCall(data, modes, "TLS PSK modes input or output is invalid")) return false;
   Parser in(kSyntax, data);
   zbytesview list = in.vector<1>();
@@ -100,25 +100,25 @@ bool zrtTlsClientPsks(zbytesview data, ztlspskcursor* cursor) {
 }
 
 ztlsitemresult zrtTlsPsksRead(ztlspskcursor* cursor, ztlspsk* psk) {
-  constexpr Syntax kRead{{"read-client-psk"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kRead{{kErrors, "read-client-psk"}, ZTLS_ERROR_EXTENSION};
   if (!cursor || !psk || !isPosition(cursor->Identities, cursor->IdentityOffset) ||
       !isPosition(cursor->Binders, cursor->BinderOffset)) {
-    return kRead.operation.failArgument("TLS PSK cursor or output is invalid").as(ZTLS_ITEM_ERROR);
+    return kRead.call.refuse("TLS PSK cursor or output is invalid").as(ZTLS_ITEM_ERROR);
   }
-  auto refuse = [&](cstr message) {
+  auto failPeer = [&](cstr message) {
     return kRead.failAt(message, cursor->IdentityOffset).as(ZTLS_ITEM_ERROR);
   };
   Parser identities(kRead, cursor->Identities, cursor->IdentityOffset);
   Parser binders(kRead, cursor->Binders, cursor->BinderOffset);
   if (identities.empty()) {
-    return binders.empty() ? ZTLS_ITEM_DONE : refuse("TLS PSK cursor vectors ended unevenly");
+    return binders.empty() ? ZTLS_ITEM_DONE : failPeer("TLS PSK cursor vectors ended unevenly");
   }
   if (binders.empty() || cursor->Identities.Size - identities.offset() < kIdentityFrameSize) {
-    return refuse("TLS PSK cursor is truncated");
+    return failPeer("TLS PSK cursor is truncated");
   }
   ztlspsk read{identities.vector<2>(), identities.u32(), binders.vector<1>()};
   if (!identities.ok() || !read.Identity.Size || read.Binder.Size < kMinBinderSize) {
-    return refuse("TLS PSK cursor entry is invalid");
+    return failPeer("TLS PSK cursor entry is invalid");
   }
   cursor->IdentityOffset = identities.offset();
   cursor->BinderOffset = binders.offset();
@@ -127,36 +127,36 @@ ztlsitemresult zrtTlsPsksRead(ztlspskcursor* cursor, ztlspsk* psk) {
 }
 
 bool zrtTlsServerPsk(zbytesview data, uint16* selected) {
-  constexpr Syntax kSyntax{{"parse-server-psk"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-server-psk"}, ZTLS_ERROR_EXTENSION};
   return kSyntax.checkCall(data, selected, "TLS server PSK input or output is invalid") &&
          parseNumber(kSyntax, data, selected, "TLS server PSK selection length is invalid");
 }
 
 bool zrtTlsWriterPskModes(ztlswriter* writer, const uint8* array, size_t count) {
-  constexpr Operation kWrite{"write-psk-modes"};
+  constexpr Call kWrite{kErrors, "write-psk-modes"};
   constexpr cstr kInvalid = "TLS PSK mode array or writer is invalid";
-  if (!isFilled({array, count}, kMax8)) return kWrite.failArgument(kInvalid);
+  if (!isFilled({array, count}, kMax8)) return kWrite.refuse(kInvalid);
   ByteSpan modes(array, count);
   NewExtension extension(writer, ZTLS_EXTENSION_PSK_KEY_EXCHANGE_MODES,
                          [&](ByteWriter& out) { writePskModes(out, modes); });
-  if (!extension.spares({array, count})) return kWrite.failArgument(kInvalid);
+  if (!extension.spares({array, count})) return kWrite.refuse(kInvalid);
   if (size_t repeat = firstRepeat(modes); repeat < count) {
-    return kWrite.failProtocol(ZTLS_ERROR_EXTENSION, kRepeatedMode, repeat);
+    return kWrite.failAt(ZERR_PROTOCOL, ZTLS_ERROR_EXTENSION, kRepeatedMode, repeat);
   }
   return extension.append();
 }
 
 bool zrtTlsWriterClientPsks(ztlswriter* writer, const ztlspsk* array, size_t count) {
-  constexpr Operation kWrite{"write-client-psks"};
+  constexpr Call kWrite{kErrors, "write-client-psks"};
   if (!array || !count || count > kMax16 / kMinPskSize || !isWriter(writer)) {
-    return kWrite.failArgument("TLS PSK array or writer is invalid");
+    return kWrite.refuse("TLS PSK array or writer is invalid");
   }
   std::span psks(array, count);
   if (!checkPsks({kWrite, ZTLS_ERROR_EXTENSION, ZERR_RANGE}, psks)) return false;
   NewExtension extension(writer, ZTLS_EXTENSION_PRE_SHARED_KEY,
                          [&](ByteWriter& out) { writeClientPsks(out, psks); });
   if (!extension.spares({array, psks.size_bytes()})) {
-    return kWrite.failArgument("TLS PSK array overlaps its writer destination");
+    return kWrite.refuse("TLS PSK array overlaps its writer destination");
   }
   for (size_t i = 0; i < count; ++i) {
     if (extension.spares(psks[i].Identity) && extension.spares(psks[i].Binder)) continue;

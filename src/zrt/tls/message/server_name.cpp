@@ -7,7 +7,7 @@ namespace {
 constexpr uint8 kHostNameType = 0;
 
 struct NameGrammar {
-  static constexpr Syntax syntax{{"read-server-names"}, ZTLS_ERROR_EXTENSION};
+  static constexpr Syntax syntax{{kErrors, "read-server-names"}, ZTLS_ERROR_EXTENSION};
   static constexpr cstr kRepeated = "TLS server-name type appears more than once";
 
   static ztlsservername read(Parser& in) {
@@ -32,7 +32,7 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsServerNames(zbytesview data, ztlsservernamecursor* cursor) {
-  constexpr Syntax kSyntax{{"parse-server-names"}, ZTLS_ERROR_EXTENSION};
+  constexpr Syntax kSyntax{{kErrors, "parse-server-names"}, ZTLS_ERROR_EXTENSION};
   if (!kSyntax.checkCall(data, cursor, "TLS server-name input or output is invalid")) return false;
   Parser in(kSyntax, data);
   in.requireSize(6, "TLS server-name list is empty or truncated");
@@ -45,8 +45,8 @@ ztlsitemresult zrtTlsServerNamesRead(ztlsservernamecursor* cursor, ztlsservernam
 }
 
 ztlsitemresult zrtTlsHostName(zbytesview data, zbytesview* host) {
-  constexpr Operation kFind{"find-host-name"};
-  if (!host) return kFind.failArgument("TLS host-name output is invalid").as(ZTLS_ITEM_ERROR);
+  constexpr Call kFind{kErrors, "find-host-name"};
+  if (!host) return kFind.refuse("TLS host-name output is invalid").as(ZTLS_ITEM_ERROR);
   ztlsservernamecursor names;
   if (!zrtTlsServerNames(data, &names)) return ZTLS_ITEM_ERROR;
   auto name = List<NameGrammar>(names.Data).find(kHostNameType);
@@ -55,7 +55,7 @@ ztlsitemresult zrtTlsHostName(zbytesview data, zbytesview* host) {
 }
 
 bool zrtTlsWriterHostName(ztlswriter* writer, zbytesview host) {
-  constexpr Operation kWrite{"write-host-name"};
+  constexpr Call kWrite{kErrors, "write-host-name"};
   if (!isFilled(host, kMaxHostNameSize)) {
     return kWrite.fail(ZERR_ARGUMENT, ZTLS_ERROR_EXTENSION,
                        "TLS SNI host name is empty or too long");
@@ -63,5 +63,5 @@ bool zrtTlsWriterHostName(ztlswriter* writer, zbytesview host) {
   NewExtension extension(writer, ZTLS_EXTENSION_SERVER_NAME,
                          [&](ByteWriter& out) { writeHostName(out, host); });
   if (extension.spares(host)) return extension.append();
-  return kWrite.failArgument("TLS SNI input overlaps its writer destination");
+  return kWrite.refuse("TLS SNI input overlaps its writer destination");
 }

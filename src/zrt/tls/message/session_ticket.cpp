@@ -4,8 +4,8 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Syntax kParse{{"parse-session-ticket"}, ZTLS_ERROR_RESUME};
-constexpr Syntax kSize{{"size-session-ticket"}, ZTLS_ERROR_RESUME, ZERR_VALUE};
+constexpr Syntax kParse{{kErrors, "parse-session-ticket"}, ZTLS_ERROR_RESUME};
+constexpr Syntax kSize{{kErrors, "size-session-ticket"}, ZTLS_ERROR_RESUME, ZERR_VALUE};
 
 constexpr ExtensionRule kRules[] = {
     {ZTLS_EXTENSION_EARLY_DATA, [](zbytesview data) { return data.Size == 4; },
@@ -35,8 +35,7 @@ void readTicket13(Parser& in, ztlssessionticket& ticket) {
 bool checkEncodable(const ztlssessionticket* ticket) {
   if (!ticket || !isValid(ticket->Nonce) || !isValid(ticket->Ticket) ||
       !isValid(ticket->Extensions)) {
-    return kSize.operation.fail(ZERR_VALUE, ZTLS_ERROR_ARGUMENT,
-                                "TLS NewSessionTicket view is invalid");
+    return kSize.call.fail(ZERR_VALUE, ZTLS_ERROR_ARGUMENT, "TLS NewSessionTicket view is invalid");
   }
   if (!kSize.checkVersion(ticket->Version)) return false;
   if (ticket->Version == ZTLS_VERSION_12) {
@@ -48,7 +47,7 @@ bool checkEncodable(const ztlssessionticket* ticket) {
       ticket->Extensions.Size > kMax16 || !isFilled(ticket->Ticket, kMax16)) {
     return kSize.fail("TLS 1.3 NewSessionTicket fields are not encodable");
   }
-  return checkExtensions(kParse.operation, ticket->Extensions, kRules);
+  return checkExtensions(kParse.call, ticket->Extensions, kRules);
 }
 
 }  // namespace
@@ -75,7 +74,7 @@ bool zrtTlsSessionTicketParse(ztlsversion version, zbytesview body, ztlssessiont
   Parser in(kParse, body);
   ztlssessionticket ticket{version};
   version == ZTLS_VERSION_12 ? readTicket12(in, ticket) : readTicket13(in, ticket);
-  return in.ok() && checkExtensions(kParse.operation, ticket.Extensions, kRules) &&
+  return in.ok() && checkExtensions(kParse.call, ticket.Extensions, kRules) &&
          in.publish(ticket, output);
 }
 
@@ -85,7 +84,8 @@ size_t zrtTlsSessionTicketSize(const ztlssessionticket* ticket) {
 }
 
 bool zrtTlsSessionTicketEncode(const ztlssessionticket* ticket, void* output, size_t capacity) {
-  constexpr Encoder kEncoder{{"write-session-ticket"}, ZTLS_ERROR_RESUME, "TLS NewSessionTicket"};
+  constexpr Encoder kEncoder{
+      {kErrors, "write-session-ticket"}, ZTLS_ERROR_RESUME, "TLS NewSessionTicket"};
   size_t size = zrtTlsSessionTicketSize(ticket);
   return size && kEncoder.encode(
                      output, capacity, size, {ticket->Nonce, ticket->Ticket, ticket->Extensions},

@@ -15,22 +15,22 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsFinishedParse(zbytesview body, size_t expectedSize, zbytesview* verifyData) {
-  constexpr Operation kParse{"parse-finished"};
+  constexpr Call kParse{kErrors, "parse-finished"};
   if (!verifyData || !isValid(body) || !expectedSize || expectedSize > kMax24) {
-    return kParse.failArgument("TLS Finished input, expected size or output is invalid");
+    return kParse.refuse("TLS Finished input, expected size or output is invalid");
   }
   if (body.Size != expectedSize) {
-    return kParse.failProtocol(ZTLS_ERROR_VERIFY, "TLS Finished verify data length is inconsistent",
-                               0);
+    return kParse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_VERIFY,
+                         "TLS Finished verify data length is inconsistent", 0);
   }
   *verifyData = body;
   return true;
 }
 
 bool zrtTlsFinishedEncode(zbytesview verifyData, void* output, size_t capacity) {
-  constexpr Encoder kEncoder{{"write-finished"}, ZTLS_ERROR_VERIFY, "TLS Finished"};
+  constexpr Encoder kEncoder{{kErrors, "write-finished"}, ZTLS_ERROR_VERIFY, "TLS Finished"};
   if (!output || !isFilled(verifyData, kMax24)) {
-    return kEncoder.operation.failArgument("TLS Finished input or output is invalid");
+    return kEncoder.call.refuse("TLS Finished input or output is invalid");
   }
   if (!kEncoder.checkRoom(output, capacity, verifyData.Size)) return false;
   std::memmove(output, verifyData.Data, verifyData.Size);
@@ -38,7 +38,7 @@ bool zrtTlsFinishedEncode(zbytesview verifyData, void* output, size_t capacity) 
 }
 
 bool zrtTlsKeyUpdateParse(zbytesview body, ztlskeyupdate* output) {
-  constexpr Syntax kSyntax{{"parse-key-update"}, ZTLS_ERROR_HANDSHAKE};
+  constexpr Syntax kSyntax{{kErrors, "parse-key-update"}, ZTLS_ERROR_HANDSHAKE};
   if (!kSyntax.checkCall(body, output, "TLS KeyUpdate input or output is invalid")) return false;
   Parser in(kSyntax, body);
   uint8 request = in.u8();
@@ -48,17 +48,17 @@ bool zrtTlsKeyUpdateParse(zbytesview body, ztlskeyupdate* output) {
 }
 
 bool zrtTlsKeyUpdateEncode(ztlskeyupdate request, void* output, size_t capacity) {
-  constexpr Encoder kEncoder{{"write-key-update"}, ZTLS_ERROR_HANDSHAKE, "TLS KeyUpdate"};
+  constexpr Encoder kEncoder{{kErrors, "write-key-update"}, ZTLS_ERROR_HANDSHAKE, "TLS KeyUpdate"};
   if (uint32(request) > ZTLS_KEY_UPDATE_REQUESTED || !output) {
-    return kEncoder.operation.failArgument("TLS KeyUpdate request or output is invalid");
+    return kEncoder.call.refuse("TLS KeyUpdate request or output is invalid");
   }
   return kEncoder.encode(output, capacity, 1, {}, [&](ByteWriter& out) { out.u8(request); });
 }
 
 bool zrtTlsAlertParse(zbytesview payload, ztlsalertlevel* level, ztlsalert* alert) {
-  constexpr Syntax kSyntax{{"parse-alert"}, ZTLS_ERROR_ALERT};
+  constexpr Syntax kSyntax{{kErrors, "parse-alert"}, ZTLS_ERROR_ALERT};
   if (!level || !alert || !isValid(payload)) {
-    return kSyntax.operation.failArgument("TLS alert input or output is invalid");
+    return kSyntax.call.refuse("TLS alert input or output is invalid");
   }
   if (payload.Size != 2)
     return kSyntax.failAt("TLS alert payload must contain exactly two bytes", 0);
@@ -69,9 +69,9 @@ bool zrtTlsAlertParse(zbytesview payload, ztlsalertlevel* level, ztlsalert* aler
 }
 
 bool zrtTlsAlertEncode(ztlsalertlevel level, ztlsalert alert, void* output, size_t capacity) {
-  constexpr Syntax kEncode{{"encode-alert"}, ZTLS_ERROR_ALERT, ZERR_VALUE};
-  constexpr Encoder kEncoder{kEncode.operation, ZTLS_ERROR_RECORD_BUFFER, "TLS alert"};
-  if (!output) return kEncode.operation.failArgument("TLS alert output is invalid");
+  constexpr Syntax kEncode{{kErrors, "encode-alert"}, ZTLS_ERROR_ALERT, ZERR_VALUE};
+  constexpr Encoder kEncoder{kEncode.call, ZTLS_ERROR_RECORD_BUFFER, "TLS alert"};
+  if (!output) return kEncode.call.refuse("TLS alert output is invalid");
   if (!isLevel(level)) return kEncode.fail(kInvalidLevel);
   if (uint32(alert) > kMax8) {
     return kEncode.fail("TLS alert description does not fit the wire format");

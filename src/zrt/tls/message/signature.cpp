@@ -33,7 +33,7 @@ using namespace zrt;
 using namespace zrt::tls;
 
 bool zrtTlsCertificateVerifyParse(zbytesview body, ztlscertificateverify* output) {
-  constexpr Syntax kSyntax{{"parse-certificate-verify"}, ZTLS_ERROR_VERIFY};
+  constexpr Syntax kSyntax{{kErrors, "parse-certificate-verify"}, ZTLS_ERROR_VERIFY};
   if (!kSyntax.checkCall(body, output, "TLS CertificateVerify input or output is invalid")) {
     return false;
   }
@@ -46,7 +46,7 @@ bool zrtTlsCertificateVerifyParse(zbytesview body, ztlscertificateverify* output
 }
 
 size_t zrtTlsCertificateVerifySize(const ztlscertificateverify* verify) {
-  constexpr Syntax kSize{{"size-certificate-verify"}, ZTLS_ERROR_VERIFY, ZERR_VALUE};
+  constexpr Syntax kSize{{kErrors, "size-certificate-verify"}, ZTLS_ERROR_VERIFY, ZERR_VALUE};
   if (!verify || !isFilled(verify->Signature, kMax16)) {
     return kSize.fail("TLS CertificateVerify signature is not encodable").as(0);
   }
@@ -56,7 +56,7 @@ size_t zrtTlsCertificateVerifySize(const ztlscertificateverify* verify) {
 bool zrtTlsCertificateVerifyEncode(const ztlscertificateverify* verify, void* output,
                                    size_t capacity) {
   constexpr Encoder kEncoder{
-      {"write-certificate-verify"}, ZTLS_ERROR_VERIFY, "TLS CertificateVerify"};
+      {kErrors, "write-certificate-verify"}, ZTLS_ERROR_VERIFY, "TLS CertificateVerify"};
   size_t size = zrtTlsCertificateVerifySize(verify);
   return size &&
          kEncoder.encodeAround(verify->Signature, output, capacity, size,
@@ -67,26 +67,26 @@ size_t zrtTls13CertificateVerifyContentSize(ztlsrole signer, size_t hashSize) {
   if ((signer == ZTLS_CLIENT || signer == ZTLS_SERVER) && (hashSize == 32 || hashSize == 48)) {
     return kSignedContentPrefixSize + hashSize;
   }
-  Operation{"size-tls13-certificate-verify-content"}.failArgument(
+  Call{kErrors, "size-tls13-certificate-verify-content"}.refuse(
       "TLS 1.3 CertificateVerify signer or transcript hash size is invalid");
   return 0;
 }
 
 bool zrtTls13CertificateVerifyContentEncode(ztlsrole signer, zbytesview hash, void* output,
                                             size_t capacity) {
-  constexpr Encoder kEncoder{
-      {"write-tls13-certificate-verify-content"}, ZTLS_ERROR_VERIFY, "TLS 1.3 CertificateVerify"};
+  constexpr Encoder kEncoder{{kErrors, "write-tls13-certificate-verify-content"},
+                             ZTLS_ERROR_VERIFY,
+                             "TLS 1.3 CertificateVerify"};
   size_t size = zrtTls13CertificateVerifyContentSize(signer, hash.Size);
   if (size && (!hash.Data || !output)) {
-    return kEncoder.operation.failArgument(
-        "TLS 1.3 CertificateVerify transcript or output is invalid");
+    return kEncoder.call.refuse("TLS 1.3 CertificateVerify transcript or output is invalid");
   }
   return kEncoder.encodeAround(hash, output, capacity, size,
                                [&](ByteWriter& out) { writeSignedContent(out, signer, hash); });
 }
 
 bool zrtTls12ServerKeyExchangeParse(zbytesview body, ztls12serverkeyexchange* output) {
-  constexpr Syntax kSyntax{{"parse-tls12-server-key-exchange"}, ZTLS_ERROR_HANDSHAKE};
+  constexpr Syntax kSyntax{{kErrors, "parse-tls12-server-key-exchange"}, ZTLS_ERROR_HANDSHAKE};
   if (!kSyntax.checkCall(body, output, "TLS 1.2 ServerKeyExchange input or output is invalid")) {
     return false;
   }
@@ -106,9 +106,10 @@ bool zrtTls12ServerKeyExchangeParse(zbytesview body, ztls12serverkeyexchange* ou
 
 size_t zrtTls12ServerKeyExchangeSize(uint16 group, zbytesview key,
                                      const ztlscertificateverify* verify) {
-  constexpr Syntax kSize{{"size-tls12-server-key-exchange"}, ZTLS_ERROR_HANDSHAKE, ZERR_VALUE};
+  constexpr Syntax kSize{
+      {kErrors, "size-tls12-server-key-exchange"}, ZTLS_ERROR_HANDSHAKE, ZERR_VALUE};
   if (!verify || !isValid(key) || !isValid(verify->Signature)) {
-    return kSize.operation.failArgument("TLS 1.2 ServerKeyExchange fields are invalid").as(0);
+    return kSize.call.refuse("TLS 1.2 ServerKeyExchange fields are invalid").as(0);
   }
   if (!isFilled(key, kMax8) || !isFilled(verify->Signature, kMax16)) {
     return kSize.fail("TLS 1.2 ServerKeyExchange key or signature is not encodable").as(0);
@@ -120,8 +121,9 @@ size_t zrtTls12ServerKeyExchangeSize(uint16 group, zbytesview key,
 bool zrtTls12ServerKeyExchangeEncode(uint16 group, zbytesview key,
                                      const ztlscertificateverify* verify, void* output,
                                      size_t capacity) {
-  constexpr Encoder kEncoder{
-      {"write-tls12-server-key-exchange"}, ZTLS_ERROR_HANDSHAKE, "TLS 1.2 ServerKeyExchange"};
+  constexpr Encoder kEncoder{{kErrors, "write-tls12-server-key-exchange"},
+                             ZTLS_ERROR_HANDSHAKE,
+                             "TLS 1.2 ServerKeyExchange"};
   size_t size = zrtTls12ServerKeyExchangeSize(group, key, verify);
   if (!size) return false;
   auto write = [&, copy = *verify](ByteWriter& out) {
@@ -132,7 +134,7 @@ bool zrtTls12ServerKeyExchangeEncode(uint16 group, zbytesview key,
 }
 
 bool zrtTls12ClientKeyExchangeParse(zbytesview body, zbytesview* key) {
-  constexpr Syntax kSyntax{{"parse-tls12-client-key-exchange"}, ZTLS_ERROR_HANDSHAKE};
+  constexpr Syntax kSyntax{{kErrors, "parse-tls12-client-key-exchange"}, ZTLS_ERROR_HANDSHAKE};
   if (!kSyntax.checkCall(body, key, "TLS 1.2 ClientKeyExchange input or output is invalid")) {
     return false;
   }
@@ -144,14 +146,16 @@ bool zrtTls12ClientKeyExchangeParse(zbytesview body, zbytesview* key) {
 }
 
 size_t zrtTls12ClientKeyExchangeSize(zbytesview key) {
-  constexpr Syntax kSize{{"size-tls12-client-key-exchange"}, ZTLS_ERROR_HANDSHAKE, ZERR_VALUE};
+  constexpr Syntax kSize{
+      {kErrors, "size-tls12-client-key-exchange"}, ZTLS_ERROR_HANDSHAKE, ZERR_VALUE};
   if (isFilled(key, kMax8)) return 1 + key.Size;
   return kSize.fail("TLS 1.2 ClientKeyExchange public key is not encodable").as(0);
 }
 
 bool zrtTls12ClientKeyExchangeEncode(zbytesview key, void* output, size_t capacity) {
-  constexpr Encoder kEncoder{
-      {"write-tls12-client-key-exchange"}, ZTLS_ERROR_HANDSHAKE, "TLS 1.2 ClientKeyExchange"};
+  constexpr Encoder kEncoder{{kErrors, "write-tls12-client-key-exchange"},
+                             ZTLS_ERROR_HANDSHAKE,
+                             "TLS 1.2 ClientKeyExchange"};
   return kEncoder.encodeAround(key, output, capacity, zrtTls12ClientKeyExchangeSize(key),
                                [&](ByteWriter& out) { out.putPrefixed<1>(key); });
 }

@@ -5,7 +5,7 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kWrite{"write-extension"};
+constexpr Call kWrite{kErrors, "write-extension"};
 constexpr cstr kInvalidWriter = "TLS writer is invalid";
 
 }  // namespace
@@ -15,7 +15,7 @@ bool isWriter(const ztlswriter* writer) {
 }
 
 bool checkAppend(const ztlswriter* writer, ztlsextensiontype type, size_t dataSize) {
-  if (!isWriter(writer)) return kWrite.failArgument("TLS writer or output position is invalid");
+  if (!isWriter(writer)) return kWrite.refuse("TLS writer or output position is invalid");
   if (uint32(type) > kMax16) {
     return kWrite.fail(ZERR_VALUE, ZTLS_ERROR_EXTENSION,
                        "TLS extension type does not fit the wire format");
@@ -46,25 +46,25 @@ using namespace zrt::tls;
 
 bool zrtTlsWriterInit(ztlswriter* writer, void* data, size_t capacity) {
   if (!writer || (!data && capacity)) {
-    return Operation{"init-tls-writer"}.failArgument("TLS writer or buffer is invalid");
+    return Call{kErrors, "init-tls-writer"}.refuse("TLS writer or buffer is invalid");
   }
   *writer = {static_cast<bytes>(data), capacity, 0};
   return true;
 }
 
 bool zrtTlsWriterReset(ztlswriter* writer) {
-  if (!isWriter(writer)) return Operation{"reset-tls-writer"}.failArgument(kInvalidWriter);
+  if (!isWriter(writer)) return Call{kErrors, "reset-tls-writer"}.refuse(kInvalidWriter);
   writer->Size = 0;
   return true;
 }
 
 zbytesview zrtTlsWriterData(const ztlswriter* writer) {
   if (isWriter(writer)) return {writer->Data, writer->Size};
-  return Operation{"get-tls-writer-data"}.failArgument(kInvalidWriter).as(zbytesview{});
+  return Call{kErrors, "get-tls-writer-data"}.refuse(kInvalidWriter).as(zbytesview{});
 }
 
 bool zrtTlsWriterExtension(ztlswriter* writer, ztlsextensiontype type, zbytesview data) {
-  if (!isValid(data)) return kWrite.failArgument("TLS extension data is invalid");
+  if (!isValid(data)) return kWrite.refuse("TLS extension data is invalid");
   if (!checkAppend(writer, type, data.Size)) return false;
   ExtensionFrame::write(type, data, writer->Data + writer->Size);
   writer->Size += ZTLS_EXTENSION_HEADER_SIZE + data.Size;

@@ -5,15 +5,15 @@
 namespace zrt::tls {
 namespace {
 
-Failed refuse(ztlserror code, cstr message) { return kSelectFlight.failProtocol(code, message); }
+Failed failPeer(ztlserror code, cstr message) { return kSelectFlight.failPeer(code, message); }
 
 bool found(ztlsitemresult result, ztlserror code, cstr ifNone) {
-  return result == ZTLS_ITEM_DONE ? refuse(code, ifNone) : result == ZTLS_ITEM_VALUE;
+  return result == ZTLS_ITEM_DONE ? failPeer(code, ifNone) : result == ZTLS_ITEM_VALUE;
 }
 
 bool require(const Offer::Extension& extension) {
   return extension ||
-         refuse(ZTLS_ERROR_EXTENSION, "TLS ClientHello is missing a required extension");
+         failPeer(ZTLS_ERROR_EXTENSION, "TLS ClientHello is missing a required extension");
 }
 
 bool offers13(const Offer& offer) {
@@ -38,7 +38,7 @@ bool Chooser::choose(Choice* choice) {
 bool Chooser::chooseVersion() {
   if (offers(offer_.hello.CipherSuites, ZTLS_FALLBACK_SCSV) &&
       contains(versionsOf(policy_), ZTLS_VERSION_13) && !offers13(offer_)) {
-    return refuse(ZTLS_ERROR_VERSION, "TLS client sent an inappropriate fallback signal");
+    return failPeer(ZTLS_ERROR_VERSION, "TLS client sent an inappropriate fallback signal");
   }
   return found(
       zrtTlsClientVersionSelect(&offer_.hello, policy_.Versions, policy_.VersionCount, &version_),
@@ -50,9 +50,10 @@ bool Chooser::askHost() {
   ztlsserverchoice answer{settings_.identity.get(), ZTLS_SERVER_PROTOCOL_NONE};
   if (offer_.protocols) answer.Protocol = settings_.protocols.firstOffered(*offer_.protocols);
   if (settings_.select && !settings_.select(settings_.selectContext, &request, &answer)) {
-    return refuse(ZTLS_ERROR_IDENTITY, "TLS server identity selector rejected the ClientHello");
+    return failPeer(ZTLS_ERROR_IDENTITY, "TLS server identity selector rejected the ClientHello");
   }
-  if (!answer.Identity) return refuse(ZTLS_ERROR_IDENTITY, "TLS server did not select an identity");
+  if (!answer.Identity)
+    return failPeer(ZTLS_ERROR_IDENTITY, "TLS server did not select an identity");
   choice_.identity.reset(zrtTlsIdentityRetain(answer.Identity));
   if (!choice_.identity) {
     return kSelectFlight.wrap(ZTLS_ERROR_HANDSHAKE,
@@ -65,13 +66,13 @@ bool Chooser::askHost() {
 bool Chooser::chooseProtocol(size_t index) {
   if (index == ZTLS_SERVER_PROTOCOL_NONE) {
     return !settings_.requireProtocol ||
-           refuse(ZTLS_ERROR_NEGOTIATION, "TLS server requires an ALPN protocol");
+           failPeer(ZTLS_ERROR_NEGOTIATION, "TLS server requires an ALPN protocol");
   }
   choice_.protocol = settings_.protocols.at(index);
   return (offer_.protocols && !choice_.protocol.empty() &&
           zrtTlsProtocolFind(*offer_.protocols, bytesView(choice_.protocol)) == ZTLS_ITEM_VALUE) ||
-         refuse(ZTLS_ERROR_NEGOTIATION,
-                "TLS server selected an ALPN protocol that was not offered");
+         failPeer(ZTLS_ERROR_NEGOTIATION,
+                  "TLS server selected an ALPN protocol that was not offered");
 }
 
 bool Chooser::chooseSuite() {
@@ -84,7 +85,7 @@ bool Chooser::chooseSuite() {
   }
   choice_.suite = zrtTlsCipherInfo(cipher);
   return !retry_ || choice_.suite == retry_->suite ||
-         refuse(ZTLS_ERROR_NEGOTIATION, "TLS second ClientHello changed the retry negotiation");
+         failPeer(ZTLS_ERROR_NEGOTIATION, "TLS second ClientHello changed the retry negotiation");
 }
 
 bool Chooser::chooseSignature() {
@@ -96,13 +97,13 @@ bool Chooser::chooseSignature() {
       return true;
     }
   }
-  return refuse(ZTLS_ERROR_NEGOTIATION, "TLS client and server have no usable signature scheme");
+  return failPeer(ZTLS_ERROR_NEGOTIATION, "TLS client and server have no usable signature scheme");
 }
 
 bool Chooser::chooseGroup12(const ztlsids& groups) {
   if (!offer_.extendedMasterSecret || offer_.extendedMasterSecret->Size != 0) {
-    return refuse(ZTLS_ERROR_EXTENSION,
-                  "TLS 1.2 requires an empty extended_master_secret extension");
+    return failPeer(ZTLS_ERROR_EXTENSION,
+                    "TLS 1.2 requires an empty extended_master_secret extension");
   }
   return found(
       zrtTlsIdsSelect(&groups, policy_.Groups, policy_.GroupCount, &choice_.exchange.Share.Group),
@@ -118,10 +119,10 @@ bool Chooser::chooseKeyShare(const ztlsids& groups) {
   }
   if (!retry_) return true;
   if (choice_.exchange.Retry) {
-    return refuse(ZTLS_ERROR_KEY_EXCHANGE, "TLS second ClientHello requested another retry");
+    return failPeer(ZTLS_ERROR_KEY_EXCHANGE, "TLS second ClientHello requested another retry");
   }
   return choice_.exchange.Share.Group == retry_->group ||
-         refuse(ZTLS_ERROR_KEY_EXCHANGE, "TLS second ClientHello used the wrong retry group");
+         failPeer(ZTLS_ERROR_KEY_EXCHANGE, "TLS second ClientHello used the wrong retry group");
 }
 
 }  // namespace zrt::tls

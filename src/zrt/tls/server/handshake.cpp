@@ -103,8 +103,8 @@ bool ServerHandshake::checkAgainstFirstHello(const Offer& offer) const {
 bool ServerHandshake::adopt(const Offer& offer, const Choice& choice) {
   if (offer.hostName.Size) {
     if (!server_.hostName_.resize(offer.hostName.Size + 1)) {
-      return Operation{"build-server-flight"}.wrap(ZTLS_ERROR_HANDSHAKE,
-                                                   "TLS server name allocation failed");
+      return Call{kErrors, "build-server-flight"}.wrap(ZTLS_ERROR_HANDSHAKE,
+                                                       "TLS server name allocation failed");
     }
     std::copy_n(offer.hostName.Data, offer.hostName.Size, server_.hostName_.data());
   }

@@ -29,6 +29,6 @@ struct Offer {
                                     uint16 retryGroup);
 
 // For the errors of decoding and choosing.
-constexpr Operation kSelectFlight{"select-server-flight"};
+constexpr Call kSelectFlight{kErrors, "select-server-flight"};
 
 }  // namespace zrt::tls

@@ -6,7 +6,7 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kSelectResume{"select-server-resume"};
+constexpr Call kSelectResume{kErrors, "select-server-resume"};
 
 }  // namespace
 
@@ -15,8 +15,8 @@ bool Chooser::choosePsk() {
   ztlspskcursor psks;
   if (!zrtTlsClientPsks(*offer_.psks, &psks)) return false;
   if (!offer_.pskModes) {
-    return kSelectResume.failProtocol(ZTLS_ERROR_EXTENSION,
-                                      "TLS ClientHello with PSK is missing psk_key_exchange_modes");
+    return kSelectResume.failPeer(ZTLS_ERROR_EXTENSION,
+                                  "TLS ClientHello with PSK is missing psk_key_exchange_modes");
   }
   zbytesview modes;
   if (!zrtTlsPskModes(*offer_.pskModes, &modes)) return false;
@@ -65,7 +65,7 @@ bool Chooser::verifyBinder(ByteSpan secret, const ztlspsk& psk, size_t bindersSi
   const ByteSpan bound = offer_.encoded.first(offer_.encoded.size() - bindersSize - sizeof(uint16));
   const Transcript before = retry_ ? retry_->transcript : Transcript(hashOf(*choice_.suite));
   return resumptionBinder(secret, before, bound).equals(asSpan(psk.Binder)) ||
-         kSelectResume.failProtocol(ZTLS_ERROR_VERIFY, "TLS client PSK binder verification failed");
+         kSelectResume.failPeer(ZTLS_ERROR_VERIFY, "TLS client PSK binder verification failed");
 }
 
 }  // namespace zrt::tls

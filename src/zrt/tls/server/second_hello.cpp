@@ -5,7 +5,7 @@
 namespace zrt::tls {
 namespace {
 
-Failed refuse(cstr message) { return kSelectFlight.failProtocol(ZTLS_ERROR_EXTENSION, message); }
+Failed failPeer(cstr message) { return kSelectFlight.failPeer(ZTLS_ERROR_EXTENSION, message); }
 
 // A hello may have thousands, and each is looked for in the other hello.
 class SortedExtensions {
@@ -41,7 +41,7 @@ bool checkPsksKept(zbytesview firstData, zbytesview secondData) {
   for (ztlspsk kept, earlier; zrtTlsPsksRead(&second, &kept) == ZTLS_ITEM_VALUE;) {
     do {
       if (zrtTlsPsksRead(&first, &earlier) != ZTLS_ITEM_VALUE) {
-        return refuse("TLS second ClientHello changed its PSK identities");
+        return failPeer("TLS second ClientHello changed its PSK identities");
       }
     } while (!sameBytes(earlier.Identity, kept.Identity));
   }
@@ -56,16 +56,16 @@ bool checkKept(const ztlsextension& earlier, const SortedExtensions& second) {
     case ZTLS_EXTENSION_KEY_SHARE:
       return true;
     case ZTLS_EXTENSION_COOKIE:
-      return refuse("TLS first ClientHello unexpectedly contains a cookie");
+      return failPeer("TLS first ClientHello unexpectedly contains a cookie");
     case ZTLS_EXTENSION_PRE_SHARED_KEY:
       return !kept || checkPsksKept(earlier.Data, kept->Data);
     case ZTLS_EXTENSION_PSK_KEY_EXCHANGE_MODES:
       if (!kept && !second.find(ZTLS_EXTENSION_PRE_SHARED_KEY)) return true;
       [[fallthrough]];
     default:
-      if (!kept) return refuse("TLS second ClientHello removed a stable extension");
+      if (!kept) return failPeer("TLS second ClientHello removed a stable extension");
       return sameBytes(earlier.Data, kept->Data) ||
-             refuse("TLS second ClientHello changed a stable extension value");
+             failPeer("TLS second ClientHello changed a stable extension value");
   }
 }
 
@@ -83,13 +83,13 @@ bool checkAllowed(const ztlsextension& later, const SortedExtensions& first, uin
       return true;
     case ZTLS_EXTENSION_KEY_SHARE:
       return holdsOnly(later.Data, retryGroup) ||
-             kSelectFlight.failProtocol(ZTLS_ERROR_KEY_EXCHANGE,
-                                        "TLS second ClientHello has an invalid retry key share");
+             kSelectFlight.failPeer(ZTLS_ERROR_KEY_EXCHANGE,
+                                    "TLS second ClientHello has an invalid retry key share");
     case ZTLS_EXTENSION_EARLY_DATA:
     case ZTLS_EXTENSION_COOKIE:
-      return refuse("TLS second ClientHello added a forbidden extension");
+      return failPeer("TLS second ClientHello added a forbidden extension");
     default:
-      return first.find(later.Type) || refuse("TLS second ClientHello added an extension");
+      return first.find(later.Type) || failPeer("TLS second ClientHello added an extension");
   }
 }
 
@@ -100,8 +100,8 @@ bool checkSecondHello(const ztlsclienthello& first, const ztlsclienthello& secon
   if (!sameBytes(first.Random, second.Random) || !sameBytes(first.SessionId, second.SessionId) ||
       !sameBytes(first.CipherSuites.Data, second.CipherSuites.Data) ||
       !sameBytes(first.CompressionMethods, second.CompressionMethods)) {
-    return kSelectFlight.failProtocol(ZTLS_ERROR_HANDSHAKE,
-                                      "TLS second ClientHello changed a fixed field");
+    return kSelectFlight.failPeer(ZTLS_ERROR_HANDSHAKE,
+                                  "TLS second ClientHello changed a fixed field");
   }
   SortedExtensions earlier, later;
   return earlier.read(first) && later.read(second) &&

@@ -6,15 +6,15 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kIssue{"issue-tls-server-ticket"};
+constexpr Call kIssue{kErrors, "issue-tls-server-ticket"};
 
 // The server, or null with an error. `complete` says whether the call's other arguments are there.
 template <class Handle>
-auto checkedServer(Handle* handle, bool complete, Operation operation, cstr ifNull) {
+auto checkedServer(Handle* handle, bool complete, const Call& call, cstr ifNull) {
   using Result = std::conditional_t<std::is_const_v<Handle>, const Server*, Server*>;
-  if (!handle || !complete) return Result(operation.failArgument(ifNull));
+  if (!handle || !complete) return Result(call.refuse(ifNull));
   if (Session::of(handle)->role() != ZTLS_SERVER)
-    return Result(operation.failArgument(kServerTexts.hasOtherRole));
+    return Result(call.refuse(kServerTexts.hasOtherRole));
   return static_cast<Result>(handle);
 }
 
@@ -86,7 +86,7 @@ using namespace zrt::tls;
 
 void zrtTlsServerConfigInit(ztlsserverconfig* config) {
   if (!config)
-    return void(Operation{"init-tls-server-config"}.failArgument("TLS server config is null"));
+    return void(Call{kErrors, "init-tls-server-config"}.refuse("TLS server config is null"));
   *config = {.ResumeAgeTolerance = ZTLS_SERVER_RESUME_AGE_TOLERANCE_DEFAULT};
 }
 
@@ -101,7 +101,7 @@ ztlsresult zrtTlsServerKeyUpdate(ztlssession* session, ztlskeyupdate request) {
 }
 
 bool zrtTlsServerName(const ztlssession* session, zbytesview* name) {
-  const Server* server = checkedServer(session, name, {"get-tls-server-name"},
+  const Server* server = checkedServer(session, name, {kErrors, "get-tls-server-name"},
                                        "TLS server session or name output is null");
   if (!server || server->hostName().empty()) return false;
   *name = bytesView(server->hostName());
@@ -109,7 +109,7 @@ bool zrtTlsServerName(const ztlssession* session, zbytesview* name) {
 }
 
 bool zrtTlsServerCookie(const ztlssession* session, uint64* cookie) {
-  const Server* server = checkedServer(session, cookie, {"get-tls-server-cookie"},
+  const Server* server = checkedServer(session, cookie, {kErrors, "get-tls-server-cookie"},
                                        "TLS server session or cookie output is null");
   if (server) *cookie = server->cookie();
   return server;
@@ -117,7 +117,7 @@ bool zrtTlsServerCookie(const ztlssession* session, uint64* cookie) {
 
 bool zrtTlsServerResumed(const ztlssession* session) {
   const Server* server =
-      checkedServer(session, true, {"get-tls-server-resumed"}, kServerTexts.isNull);
+      checkedServer(session, true, {kErrors, "get-tls-server-resumed"}, kServerTexts.isNull);
   return server && server->resumed();
 }
 
@@ -131,8 +131,8 @@ ztlsresult zrtTlsServerTicket(ztlssession* session, zbytesview ticket, uint32 li
 
 ztlsresult zrtTlsServerTicketNew(ztlssession* session, ztlsresume** resume) {
   if (!resume) {
-    return Operation{"issue-new-tls-server-ticket"}
-        .failArgument("TLS server ticket output is null")
+    return Call{kErrors, "issue-new-tls-server-ticket"}
+        .refuse("TLS server ticket output is null")
         .as(ZTLS_ERROR);
   }
   *resume = nullptr;

@@ -43,7 +43,7 @@ bool readSettings(const ztlsserverconfig& config, ServerSettings* settings) {
                               "TLS server requires a static identity or selector");
   }
   if (!config.Protocols && config.ProtocolCount) {
-    return kCreateServer.failArgument("TLS server ALPN protocol array is null");
+    return kCreateServer.refuse("TLS server ALPN protocol array is null");
   }
   *settings = {.requireProtocol = config.RequireProtocol,
                .select = config.Select,

@@ -32,7 +32,7 @@ struct ServerSettings {
   uint32 resumeAgeTolerance = 0;
 };
 
-constexpr Operation kCreateServer{"create-tls-server"};
+constexpr Call kCreateServer{kErrors, "create-tls-server"};
 
 [[nodiscard]] bool readSettings(const ztlsserverconfig& config, ServerSettings* settings);
 // Whether a server can work with what is a valid policy.

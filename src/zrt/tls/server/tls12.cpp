@@ -11,7 +11,7 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kBuild{"build-tls12-server-flight"};
+constexpr Call kBuild{kErrors, "build-tls12-server-flight"};
 
 // A client has two ways to ask whether we know of RFC 5746.
 bool asksForRenegotiationInfo(const Offer& offer) {
@@ -36,7 +36,7 @@ bool addServerHello12(Flight& flight, const Offer& offer, const Choice& choice, 
 bool ServerHandshake::reply12(const Offer& offer, const Choice& choice) {
   // Anything behind its length would be from an earlier handshake, which a third party has had.
   if (offer.renegotiationInfo && offer.renegotiationInfo->Size != 1) {
-    return kBuild.failProtocol(ZTLS_ERROR_EXTENSION, "TLS initial renegotiation_info is not empty");
+    return kBuild.failPeer(ZTLS_ERROR_EXTENSION, "TLS initial renegotiation_info is not empty");
   }
   std::copy_n(offer.hello.Random.Data, clientRandom_.size(), clientRandom_.data());
   if (!session_.sources().random(serverRandom_) ||
@@ -45,7 +45,7 @@ bool ServerHandshake::reply12(const Offer& offer, const Choice& choice) {
   if (contains(versionsOf(session_.policy()), ZTLS_VERSION_13)) {
     std::copy_backward(std::begin(kDowngradeMark), std::end(kDowngradeMark), serverRandom_.end());
   }
-  Flight flight(session_, transcript_, kBuild.name);
+  Flight flight(session_, transcript_, kBuild.operation);
   return addServerHello12(flight, offer, choice, serverRandom_) &&
          addCertificate(flight, choice, "TLS 1.2 Certificate exceeds the handshake limit") &&
          addServerKeyExchange(flight, choice) &&

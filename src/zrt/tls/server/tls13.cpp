@@ -11,7 +11,7 @@
 namespace zrt::tls {
 namespace {
 
-constexpr Operation kBuild{"build-server-flight"};
+constexpr Call kBuild{kErrors, "build-server-flight"};
 constexpr cstr kNoRoom = "TLS send limit cannot hold the mandatory server flight";
 
 bool addRetryRequest(Flight& flight, const Offer& offer, const Choice& choice) {
@@ -63,7 +63,7 @@ bool ServerHandshake::reply13(const Offer& offer, const Choice& choice) {
     return kBuild.wrap(ZTLS_ERROR_HANDSHAKE, "TLS server random or key-share operation failed");
   }
 
-  Flight flight(session_, transcript_, kBuild.name);
+  Flight flight(session_, transcript_, kBuild.operation);
   if (!addServerHello13(flight, offer, choice) || (!retry_ && !addDisguise(flight, offer)))
     return false;
 

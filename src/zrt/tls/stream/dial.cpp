@@ -13,7 +13,7 @@ using namespace zrt::tls;
 
 namespace {
 
-constexpr Operation kDial{"dial-tls-stream"};
+constexpr Call kDial{kErrors, "dial-tls-stream"};
 
 class DirectRoute final : public Route {
  public:
@@ -201,7 +201,7 @@ void ztlsdial::reportFailure() {
 ztlsdial* tls::dialBy(Owned<Route> route, const DialRequest& request) {
   if (!request.engine || !request.resolver || !request.host || !*request.host || !request.port ||
       !request.done) {
-    return kDial.failArgument("invalid TLS dial arguments");
+    return kDial.refuse("invalid TLS dial arguments");
   }
   ztlsdialconfig config;
   request.config ? void(config = *request.config) : zrtTlsDialConfigInit(&config);
@@ -223,15 +223,15 @@ ztlsdial* tls::dialBy(Owned<Route> route, const DialRequest& request) {
 
 namespace {
 
-bool checkDial(const ztlsdial* dial, Operation operation) {
-  return dial || operation.failArgument("TLS dial is null");
+bool checkDial(const ztlsdial* dial, const Call& call) {
+  return dial || call.refuse("TLS dial is null");
 }
 
 }  // namespace
 
 void zrtTlsDialConfigInit(ztlsdialconfig* config) {
-  constexpr Operation kInit{"init-tls-dial-config"};
-  if (!config) return void(kInit.failArgument("TLS dial config is null"));
+  constexpr Call kInit{kErrors, "init-tls-dial-config"};
+  if (!config) return void(kInit.refuse("TLS dial config is null"));
   *config = {.ServerNameFromHost = true};
   zrtNetDialConfigInit(&config->Transport);
   zrtTlsStreamConfigInit(&config->Stream);
@@ -261,7 +261,7 @@ zfuture* zrtTlsDialAsync(znetengine* engine, znetresolver* resolver, cstr host, 
 
 ztlsdial* zrtTlsDialRef(ztlsdial* dial) {
   if (dial && dial->tryRetain()) return dial;
-  return Operation{"retain-tls-dial"}.failArgument("TLS dial is null or already released");
+  return Call{kErrors, "retain-tls-dial"}.refuse("TLS dial is null or already released");
 }
 
 void zrtTlsDialDestroy(ztlsdial* dial) {
@@ -269,20 +269,20 @@ void zrtTlsDialDestroy(ztlsdial* dial) {
 }
 
 bool zrtTlsDialCancel(ztlsdial* dial) {
-  return checkDial(dial, {"cancel-tls-dial"}) && dial->cancel();
+  return checkDial(dial, {kErrors, "cancel-tls-dial"}) && dial->cancel();
 }
 
 ztlsdialstate zrtTlsDialState(const ztlsdial* dial) {
-  return checkDial(dial, {"state-tls-dial"}) ? dial->state() : ZTLS_DIAL_FAILED;
+  return checkDial(dial, {kErrors, "state-tls-dial"}) ? dial->state() : ZTLS_DIAL_FAILED;
 }
 
 const zerror* zrtTlsDialError(const ztlsdial* dial) {
-  return checkDial(dial, {"error-tls-dial"}) ? dial->error() : nullptr;
+  return checkDial(dial, {kErrors, "error-tls-dial"}) ? dial->error() : nullptr;
 }
 
 bool zrtTlsDialTransportStats(const ztlsdial* dial, znetdialstats* stats) {
   if (!dial || !stats) {
-    return Operation{"stats-tls-dial"}.failArgument("TLS dial or statistics output is null");
+    return Call{kErrors, "stats-tls-dial"}.refuse("TLS dial or statistics output is null");
   }
   *stats = dial->route().stats();
   return true;

@@ -18,8 +18,8 @@ using namespace zrt::tls;
 
 namespace {
 
-constexpr Operation kConfigure{"configure-tls-listener"};
-constexpr Operation kAccept{"accept-tls-listener"};
+constexpr Call kConfigure{kErrors, "configure-tls-listener"};
+constexpr Call kAccept{kErrors, "accept-tls-listener"};
 
 // A server configuration that owns what it points to.
 class ServerConfig {
@@ -246,7 +246,7 @@ bool checkConfig(const znetengine* engine, const ztlslistenerconfig* config) {
                (config->Tls.Protocols || !config->Tls.ProtocolCount) &&
                config->Tls.ProtocolCount <= SIZE_MAX / sizeof(zstrview) &&
                net::checkListenConfig(config->Listen);
-  if (!valid) return kConfigure.failArgument("invalid TLS listener configuration");
+  if (!valid) return kConfigure.refuse("invalid TLS listener configuration");
   if (!hasLimits(config->Stream)) {
     return kConfigure.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT,
                            "TLS listener asynchronous limits must be nonzero");
@@ -263,7 +263,7 @@ bool checkConfig(const znetengine* engine, const ztlslistenerconfig* config) {
 
 void zrtTlsListenerConfigInit(ztlslistenerconfig* config) {
   if (!config) {
-    Operation{"init-tls-listener-config"}.failArgument("TLS listener config is null");
+    Call{kErrors, "init-tls-listener-config"}.refuse("TLS listener config is null");
     return;
   }
   *config = {.AcceptQueueLimit = 1024, .HandshakeLimit = 128};
@@ -294,7 +294,7 @@ ztlslistener* zrtTlsListenerStart(znetengine* engine, const ztlslistenerconfig* 
 
 ztlslistener* zrtTlsListenerRef(ztlslistener* listener) {
   if (listener && listener->tryRetain()) return listener;
-  return Operation{"retain-tls-listener"}.failArgument("TLS listener reference is invalid");
+  return Call{kErrors, "retain-tls-listener"}.refuse("TLS listener reference is invalid");
 }
 
 void zrtTlsListenerDestroy(ztlslistener* listener) {
@@ -302,7 +302,7 @@ void zrtTlsListenerDestroy(ztlslistener* listener) {
 }
 
 bool zrtTlsListenerClose(ztlslistener* listener) {
-  if (!listener) return Operation{"close-tls-listener"}.failArgument("TLS listener is null");
+  if (!listener) return Call{kErrors, "close-tls-listener"}.refuse("TLS listener is null");
   listener->close();
   return true;
 }
@@ -317,7 +317,7 @@ ptr zrtTlsListenerData(const ztlslistener* listener) {
 
 bool zrtTlsListenerLocal(const ztlslistener* listener, znetaddr* address) {
   if (!listener || !address) {
-    return Operation{"local-tls-listener"}.failArgument("TLS listener or address output is null");
+    return Call{kErrors, "local-tls-listener"}.refuse("TLS listener or address output is null");
   }
   return listener->state() != ZTLS_LISTENER_CLOSED &&
          zrtNetListenerLocal(listener->transport(), address);
@@ -325,14 +325,14 @@ bool zrtTlsListenerLocal(const ztlslistener* listener, znetaddr* address) {
 
 bool zrtTlsListenerStats(const ztlslistener* listener, ztlslistenerstats* stats) {
   if (!listener || !stats) {
-    return Operation{"stats-tls-listener"}.failArgument("TLS listener or stats output is null");
+    return Call{kErrors, "stats-tls-listener"}.refuse("TLS listener or stats output is null");
   }
   *stats = listener->stats();
   return true;
 }
 
 ztlsstream* zrtTlsListenerAccept(ztlslistener* listener) {
-  if (!listener) return kAccept.failArgument("TLS listener is null");
+  if (!listener) return kAccept.refuse("TLS listener is null");
   if (listener->events.Accept) {
     return kAccept.fail(ZERR_STATE, ZTLS_ERROR_STATE,
                         "TLS listener is configured for push callbacks");
@@ -359,7 +359,7 @@ ztlsstream* zrtTlsListenerAcceptWait(ztlslistener* listener, zdeadline deadline,
   }
   async::FuturePtr future(zrtTlsListenerAcceptAsync(listener));
   bool accepted =
-      net::await(future, nullptr, deadline, cancel, {kErrors, ZTLS_ERROR_CLOSED, kAccept.name},
+      net::await(future, nullptr, deadline, cancel, {kErrors, ZTLS_ERROR_CLOSED, kAccept.operation},
                  "TLS listener accept did not complete");
   return accepted ? zrtTlsStreamRef(static_cast<ztlsstream*>(zrtFutureValue(future.get())))
                   : nullptr;

@@ -6,7 +6,7 @@ using namespace zrt::tls;
 
 namespace {
 
-constexpr Operation kConfigure{"configure-tls-stream"};
+constexpr Call kConfigure{kErrors, "configure-tls-stream"};
 
 constexpr int kRoundsPerTurn = 8;
 
@@ -41,7 +41,7 @@ ztlsstream* ztlsstream::attach(znetstream* transport, SessionPtr& session,
   if (!stream) return nullptr;
   if (!transport->setEvents(kTransportEvents)) {
     stream->abandon();
-    return Operation{"attach-tls-stream"}.fail(
+    return Call{kErrors, "attach-tls-stream"}.fail(
         ZERR_STATE, ZTLS_ERROR_STATE, "TCP read callback conflicts with pending read Futures");
   }
   transport->setData(stream.get());
@@ -116,8 +116,8 @@ void ztlsstream::onScheduled() {
 void ztlsstream::onTimer() {
   turn([&] {
     if (watchesClose_) return onCloseTick();
-    failWith(Operation{"handshake-tls-stream"}.fail(ZERR_TIMEOUT, ZTLS_ERROR_HANDSHAKE,
-                                                    "TLS handshake timed out"),
+    failWith(Call{kErrors, "handshake-tls-stream"}.fail(ZERR_TIMEOUT, ZTLS_ERROR_HANDSHAKE,
+                                                        "TLS handshake timed out"),
              ZNET_RESULT_TIMEOUT);
     zrtNetStreamAbort(transport_.get());
   });

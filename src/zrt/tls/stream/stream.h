@@ -258,11 +258,11 @@ constexpr bool hasLimits(const ztlsstreamconfig& config) {
 // These set the error of what they refuse.
 [[nodiscard]] bool checkStreamLimits(const znetstreamconfig& transport, const Session& session,
                                      const ztlsstreamconfig& config);
-[[nodiscard]] bool checkWorker(const ztlsstream* stream, Operation operation);
+[[nodiscard]] bool checkWorker(const ztlsstream* stream, const Call& call);
 
 // How one function words what is wrong with its spans.
 struct SpanTexts {
-  Operation operation;
+  Call call;
   cstr vector, span, overflow;
 };
 [[nodiscard]] bool measureSpans(const znetspan* spans, size_t count, const SpanTexts& texts,

@@ -6,17 +6,17 @@ using namespace zrt::tls;
 
 namespace {
 
-constexpr SpanTexts kSend{{"send-tls-stream"},
+constexpr SpanTexts kSend{{kErrors, "send-tls-stream"},
                           "TLS stream send vector is invalid",
                           "TLS stream send span is invalid",
                           "TLS stream send vector size overflows"};
 
-bool checkStream(const ztlsstream* stream, Operation operation) {
-  return stream || operation.failArgument("TLS stream is null");
+bool checkStream(const ztlsstream* stream, const Call& call) {
+  return stream || call.refuse("TLS stream is null");
 }
 
-bool check(bool holds, Operation operation, cstr otherwise) {
-  return holds || operation.fail(ZERR_STATE, ZTLS_ERROR_STATE, otherwise);
+bool check(bool holds, const Call& call, cstr otherwise) {
+  return holds || call.fail(ZERR_STATE, ZTLS_ERROR_STATE, otherwise);
 }
 
 bool isOpenHere(const znetstream* transport) {
@@ -25,18 +25,18 @@ bool isOpenHere(const znetstream* transport) {
 
 }  // namespace
 
-bool tls::checkWorker(const ztlsstream* stream, Operation operation) {
-  return checkStream(stream, operation) &&
-         check(stream->onWorker(), operation, "TLS stream operation requires its network worker");
+bool tls::checkWorker(const ztlsstream* stream, const Call& call) {
+  return checkStream(stream, call) &&
+         check(stream->onWorker(), call, "TLS stream operation requires its network worker");
 }
 
 bool tls::measureSpans(const znetspan* spans, size_t count, const SpanTexts& texts, size_t* total) {
-  if (!spans && count) return texts.operation.failArgument(texts.vector);
+  if (!spans && count) return texts.call.refuse(texts.vector);
   *total = 0;
   for (znetspan span : std::span(spans, count)) {
-    if (!span.Data && span.Size) return texts.operation.failArgument(texts.span);
+    if (!span.Data && span.Size) return texts.call.refuse(texts.span);
     if (__builtin_add_overflow(*total, span.Size, total)) {
-      return texts.operation.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, texts.overflow);
+      return texts.call.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, texts.overflow);
     }
   }
   return true;
@@ -46,7 +46,7 @@ bool tls::measureSpans(const znetspan* spans, size_t count, const SpanTexts& tex
 
 void zrtTlsStreamConfigInit(ztlsstreamconfig* config) {
   if (!config)
-    return void(Operation{"init-tls-stream-config"}.failArgument("TLS stream config is null"));
+    return void(Call{kErrors, "init-tls-stream-config"}.refuse("TLS stream config is null"));
   *config = {.HandshakeTimeout = 10'000'000,
              .CloseTimeout = 5'000'000,
              .AsyncBytesLimit = 1 << 20,
@@ -59,7 +59,7 @@ ztlsstream* zrtTlsStreamConnect(znetengine* engine, const znetaddr* remote, uint
                                 const ztlsstreamconfig* config, const ztlsstreamevents* events,
                                 ptr data) {
   if (!engine || !remote) {
-    return Operation{"connect-tls-stream"}.failArgument(
+    return Call{kErrors, "connect-tls-stream"}.refuse(
         "TLS stream engine or remote address is null");
   }
   znetstreamconfig limits;
@@ -78,10 +78,10 @@ ztlsstream* zrtTlsStreamConnect(znetengine* engine, const znetaddr* remote, uint
 
 bool zrtTlsStreamAttach(znetstream* transport, ztlssession* given, const ztlsstreamconfig* config,
                         const ztlsstreamevents* events, ptr data, ztlsstream** stream) {
-  constexpr Operation kAttach{"attach-tls-stream"};
+  constexpr Call kAttach{kErrors, "attach-tls-stream"};
   if (stream) *stream = nullptr;
   if (!transport || !given || !stream) {
-    return kAttach.failArgument("TLS transport, session or output is null");
+    return kAttach.refuse("TLS transport, session or output is null");
   }
   if (!check(isOpenHere(transport) && !transport->isBeingAdopted() && !transport->stats().ReadEnded,
              kAttach, "TLS attach requires a bidirectional open TCP stream on its worker") ||
@@ -100,7 +100,7 @@ bool zrtTlsStreamClient(znetstream* transport, const ztlsclientconfig* tls,
                         ztlsstream** stream) {
   if (stream) *stream = nullptr;
   if (!transport || !stream) {
-    return Operation{"start-tls-client"}.failArgument("TLS client transport or output is null");
+    return Call{kErrors, "start-tls-client"}.refuse("TLS client transport or output is null");
   }
   SessionPtr session(Session::of(zrtTlsClientCreate(tls, nullptr)));
   return session && zrtTlsStreamAttach(transport, session.get(), config, events, data, stream) &&
@@ -110,16 +110,16 @@ bool zrtTlsStreamClient(znetstream* transport, const ztlsclientconfig* tls,
 bool zrtTlsStreamAccept(znetstream* transport, const ztlsserverconfig* tls,
                         const ztlsstreamconfig* config, const ztlsstreamevents* events, ptr data,
                         ztlsstream** stream) {
-  constexpr Operation kAccept{"accept-tls-stream"};
+  constexpr Call kAccept{kErrors, "accept-tls-stream"};
   if (stream) *stream = nullptr;
-  if (!transport || !stream) return kAccept.failArgument("TLS stream transport or output is null");
+  if (!transport || !stream) return kAccept.refuse("TLS stream transport or output is null");
   return check(isOpenHere(transport) && transport->isBeingAdopted(), kAccept,
                "TLS accept requires an unpublished TCP stream on its worker") &&
          (*stream = ztlsstream::accept(transport, tls, {config, events, data}));
 }
 
 ztlsstream* zrtTlsStreamRef(ztlsstream* stream) {
-  constexpr Operation kRetain{"retain-tls-stream"};
+  constexpr Call kRetain{kErrors, "retain-tls-stream"};
   bool retained = checkStream(stream, kRetain) &&
                   check(stream->tryRetain(), kRetain, "TLS stream reference count is exhausted");
   return retained ? stream : nullptr;
@@ -132,7 +132,7 @@ void zrtTlsStreamDestroy(ztlsstream* stream) {
 // ---- Queries and control ----
 
 ztlsstreamstate zrtTlsStreamState(const ztlsstream* stream) {
-  return checkStream(stream, {"state-tls-stream"}) ? stream->state() : ZTLS_STREAM_FAILED;
+  return checkStream(stream, {kErrors, "state-tls-stream"}) ? stream->state() : ZTLS_STREAM_FAILED;
 }
 
 ptr zrtTlsStreamData(const ztlsstream* stream) { return stream ? stream->data() : nullptr; }
@@ -152,11 +152,11 @@ znetstream* zrtTlsStreamTransport(const ztlsstream* stream) {
 }
 
 ztlssession* zrtTlsStreamSession(ztlsstream* stream) {
-  return checkWorker(stream, {"session-tls-stream"}) ? stream->lendSession() : nullptr;
+  return checkWorker(stream, {kErrors, "session-tls-stream"}) ? stream->lendSession() : nullptr;
 }
 
 bool zrtTlsStreamSetEvents(ztlsstream* stream, const ztlsstreamevents* events, ptr data) {
-  constexpr Operation kSet{"set-tls-stream-events"};
+  constexpr Call kSet{kErrors, "set-tls-stream-events"};
   return checkWorker(stream, kSet) &&
          check(stream->state() == ZTLS_STREAM_OPEN, kSet,
                "TLS stream events require an open stream") &&
@@ -166,13 +166,13 @@ bool zrtTlsStreamSetEvents(ztlsstream* stream, const ztlsstreamevents* events, p
 }
 
 bool zrtTlsStreamClose(ztlsstream* stream) {
-  if (!checkStream(stream, {"close-tls-stream"})) return false;
+  if (!checkStream(stream, {kErrors, "close-tls-stream"})) return false;
   stream->close();
   return true;
 }
 
 bool zrtTlsStreamAbort(ztlsstream* stream) {
-  if (!checkStream(stream, {"abort-tls-stream"})) return false;
+  if (!checkStream(stream, {kErrors, "abort-tls-stream"})) return false;
   stream->abort();
   return true;
 }
@@ -180,11 +180,11 @@ bool zrtTlsStreamAbort(ztlsstream* stream) {
 // ---- Receiving ----
 
 const znetbuf* zrtTlsStreamBuffer(ztlsstream* stream) {
-  return checkWorker(stream, {"buffer-tls-stream"}) ? &stream->input() : nullptr;
+  return checkWorker(stream, {kErrors, "buffer-tls-stream"}) ? &stream->input() : nullptr;
 }
 
 bool zrtTlsStreamPullup(ztlsstream* stream, size_t size, znetspan* span) {
-  if (!checkWorker(stream, {"pullup-tls-stream"})) return false;
+  if (!checkWorker(stream, {kErrors, "pullup-tls-stream"})) return false;
   if (!span || size == 0) return fail(ZERR_ARGUMENT);
   cbytes front =
       size <= stream->input().Size ? stream->session().plainQueue().front(size) : nullptr;
@@ -193,14 +193,14 @@ bool zrtTlsStreamPullup(ztlsstream* stream, size_t size, znetspan* span) {
 }
 
 ztlsresult zrtTlsStreamRead(ztlsstream* stream, void* output, size_t capacity, size_t* read) {
-  if (!checkWorker(stream, {"read-tls-stream"})) return ZTLS_ERROR;
+  if (!checkWorker(stream, {kErrors, "read-tls-stream"})) return ZTLS_ERROR;
   ztlsresult result = zrtTlsSessionRead(&stream->session(), output, capacity, read);
   if (result == ZTLS_OK) stream->consumed(*read);
   return result;
 }
 
 bool zrtTlsStreamConsume(ztlsstream* stream, size_t size) {
-  if (!checkWorker(stream, {"consume-tls-stream"}) ||
+  if (!checkWorker(stream, {kErrors, "consume-tls-stream"}) ||
       !zrtTlsSessionPlainConsume(&stream->session(), size)) {
     return false;
   }
@@ -209,7 +209,7 @@ bool zrtTlsStreamConsume(ztlsstream* stream, size_t size) {
 }
 
 bool zrtTlsStreamReadMore(ztlsstream* stream) {
-  constexpr Operation kReadMore{"read-more-tls-stream"};
+  constexpr Call kReadMore{kErrors, "read-more-tls-stream"};
   if (!checkWorker(stream, kReadMore) ||
       !check(stream->canReadMore(), kReadMore,
              "TLS ReadMore requires a published plaintext callback")) {
@@ -229,15 +229,14 @@ bool zrtTlsStreamReadMore(ztlsstream* stream) {
 
 ztlsresult zrtTlsStreamSendVec(ztlsstream* stream, const znetspan* spans, size_t count,
                                size_t* written) {
-  if (!written)
-    return kSend.operation.failArgument("TLS stream send result is null").as(ZTLS_ERROR);
+  if (!written) return kSend.call.refuse("TLS stream send result is null").as(ZTLS_ERROR);
   *written = 0;
   size_t size;
-  if (!checkWorker(stream, kSend.operation) || !measureSpans(spans, count, kSend, &size)) {
+  if (!checkWorker(stream, kSend.call) || !measureSpans(spans, count, kSend, &size)) {
     return ZTLS_ERROR;
   }
   if (stream->state() == ZTLS_STREAM_CLOSED) return ZTLS_CLOSED;
-  if (!check(stream->state() == ZTLS_STREAM_OPEN, kSend.operation,
+  if (!check(stream->state() == ZTLS_STREAM_OPEN, kSend.call,
              "TLS stream is not open for writing")) {
     return ZTLS_ERROR;
   }
@@ -250,11 +249,11 @@ ztlsresult zrtTlsStreamSend(ztlsstream* stream, const void* data, size_t size, s
 }
 
 bool zrtTlsStreamSendBound(ztlsstream* stream, size_t plainSize, size_t* bound) {
-  constexpr Operation kBound{"bound-tls-stream-send"};
+  constexpr Call kBound{kErrors, "bound-tls-stream-send"};
   if (!checkWorker(stream, kBound)) return false;
   if (!bound || zrtMemRangesOverlap(bound, sizeof *bound, stream, sizeof *stream) ||
       zrtMemRangesOverlap(bound, sizeof *bound, &stream->session(), sizeof(Session))) {
-    return kBound.failArgument("TLS stream send bound output is invalid");
+    return kBound.refuse("TLS stream send bound output is invalid");
   }
   if (!check(stream->state() == ZTLS_STREAM_OPEN, kBound,
              "TLS stream is not open for send sizing")) {

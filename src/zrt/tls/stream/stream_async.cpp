@@ -7,7 +7,7 @@ using namespace zrt::tls;
 
 namespace {
 
-constexpr Operation kSubmit{"submit-tls-stream-async"};
+constexpr Call kSubmit{kErrors, "submit-tls-stream-async"};
 
 }  // namespace
 
@@ -213,7 +213,7 @@ zfuture* submitSend(ztlsstream* stream, std::span<const znetspan> spans, size_t 
 
 zfuture* zrtTlsStreamSendAsync(ztlsstream* stream, const void* data, size_t size) {
   if (!stream || (!data && size)) {
-    return Operation{"send-tls-stream-async"}.failArgument(
+    return Call{kErrors, "send-tls-stream-async"}.refuse(
         "TLS stream asynchronous send argument is invalid");
   }
   znetspan span{static_cast<cbytes>(data), size};
@@ -221,24 +221,24 @@ zfuture* zrtTlsStreamSendAsync(ztlsstream* stream, const void* data, size_t size
 }
 
 zfuture* zrtTlsStreamSendVecAsync(ztlsstream* stream, const znetspan* spans, size_t count) {
-  constexpr SpanTexts kTexts{{"send-tls-stream-vector-async"},
+  constexpr SpanTexts kTexts{{kErrors, "send-tls-stream-vector-async"},
                              "TLS stream asynchronous send vector is invalid",
                              "TLS stream asynchronous send span is invalid",
                              "TLS stream asynchronous send vector size overflows"};
-  if (!stream) return kTexts.operation.failArgument(kTexts.vector);
+  if (!stream) return kTexts.call.refuse(kTexts.vector);
   size_t size;
   if (!measureSpans(spans, count, kTexts, &size)) return nullptr;
   return submitSend(stream, {spans, count}, size);
 }
 
 zfuture* zrtTlsStreamRecvAsync(ztlsstream* stream, size_t maxBytes) {
-  if (!stream) return Operation{"receive-tls-stream-async"}.failArgument("TLS stream is null");
+  if (!stream) return Call{kErrors, "receive-tls-stream-async"}.refuse("TLS stream is null");
   return stream->submit({ZTLS_STREAM_WAIT_READ, maxBytes ? maxBytes : SIZE_MAX});
 }
 
 zfuture* zrtTlsStreamWaitAsync(ztlsstream* stream, ztlsstreamwait kind) {
   if (!stream || static_cast<uint32>(kind) > ZTLS_STREAM_WAIT_CLOSE) {
-    return Operation{"wait-tls-stream-async"}.failArgument(
+    return Call{kErrors, "wait-tls-stream-async"}.refuse(
         "TLS stream asynchronous wait argument is invalid");
   }
   return stream->submit({kind});

@@ -10,7 +10,7 @@ using namespace zrt::tls;
 
 namespace {
 
-constexpr Operation kCloseStream{"close-tls-stream"};
+constexpr Call kCloseStream{kErrors, "close-tls-stream"};
 
 // How often the peer's progress is looked at within one CloseTimeout.
 constexpr uint8 kTicksPerTimeout = 8;
@@ -31,7 +31,7 @@ void ztlsstream::abort() {
 void ztlsstream::failWith(Failed, znetresult result) {
   if (broken()) return;
   if (!zrtGetError()) {
-    Operation{"drive-tls-stream"}.failProtocol(ZTLS_ERROR_INTERNAL, "TLS stream failed");
+    Call{kErrors, "drive-tls-stream"}.failPeer(ZTLS_ERROR_INTERNAL, "TLS stream failed");
   }
   error_.reset(zrtErrorRef(zrtGetError()));
   result_ = result;
@@ -102,11 +102,11 @@ void ztlsstream::blameTransport() {
   zrtClearError();
   if (const zerror* cause = transport_->error()) zrtSetError(cause);
   if (requested(kAbort)) {
-    Operation{"abort-tls-stream"}.wrapAs(ZERR_CANCELLED, ZTLS_ERROR_CLOSED,
-                                         "TLS stream was aborted");
+    Call{kErrors, "abort-tls-stream"}.wrapAs(ZERR_CANCELLED, ZTLS_ERROR_CLOSED,
+                                             "TLS stream was aborted");
     result_ = ZNET_RESULT_CANCELLED;
   } else {
-    Operation{"close-tls-transport"}.wrap(
+    Call{kErrors, "close-tls-transport"}.wrap(
         ZTLS_ERROR_CLOSED, "TLS transport closed before authenticated shutdown", ZERR_IO);
     result_ = transportResult_ == ZNET_RESULT_OK ? ZNET_RESULT_ERROR : transportResult_;
   }

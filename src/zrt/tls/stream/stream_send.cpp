@@ -33,7 +33,7 @@ void ztlsstream::transmit(size_t limit) {
   }
   // A TCP stream that is closing will soon tell why.
   if (!records.empty() && !transport_->takesSends() && !transport_->isClosing()) {
-    failWith(Operation{"flush-tls-stream"}.fail(
+    failWith(Call{kErrors, "flush-tls-stream"}.fail(
         ZERR_IO, ZTLS_ERROR_CLOSED, "TLS ciphertext could not enter the TCP send queue"));
   }
   unsent_ = backlog_.size() + records.Size;

@@ -1,5 +1,5 @@
 // How X.509 code fails. The rules for a name, a time or an extension serve certificates, CRLs and
-// cursors alike, so each is handed the `Operation` in whose name it reports.
+// cursors alike, so each is handed the `DerCall` in whose name it reports.
 #pragma once
 
 #include "zrt/core/error.h"
@@ -11,26 +11,27 @@ namespace zrt::x509 {
 inline constexpr ErrorDomain kErrors{"zrt.x509"};
 
 // Becomes X509_ERROR as well as false or null.
-struct Refused : Failed {
+struct X509Failed : Failed {
   constexpr operator zx509result() const { return X509_ERROR; }
 };
 
-inline Refused badArgument() { return {fail(ZERR_ARGUMENT)}; }
+inline X509Failed badArgument() { return {zrt::fail(ZERR_ARGUMENT)}; }
 
-struct Operation {
-  cstr name;
-  zbytesview object = {};  // Offsets count from its start. What lies outside it has none.
+// A call that reads DER. Its errors tell the offset of the bytes `at` fault.
+struct DerCall : Call {
+  constexpr DerCall(cstr operation, zbytesview object = {})
+      : Call(kErrors, operation), object(object) {}
 
-  // A PROTOCOL error. `wrap` makes the current error its cause.
-  [[gnu::cold]] Refused refuse(zx509error code, cstr message, zbytesview at = {}) const;
-  [[gnu::cold]] Refused wrap(zx509error code, cstr message, zbytesview at = {}) const;
-  // The same for any kind.
-  [[gnu::cold]] Refused refuse(zerrkind kind, zx509error code, cstr message) const;
-  [[gnu::cold]] Refused wrap(zerrkind kind, zx509error code, cstr message) const;
+  [[gnu::cold]] X509Failed fail(zerrkind kind, zx509error code, cstr message) const;
+  [[gnu::cold]] X509Failed failPeer(zx509error code, cstr message, zbytesview at = {}) const;
+  [[gnu::cold]] X509Failed wrapAs(zerrkind kind, zx509error code, cstr message,
+                                  zbytesview at = {}) const;
 
   // How the parser of a value that stands alone begins. The second insists on a SEQUENCE.
   [[nodiscard]] bool parse(zbytesview der, Der& value, zx509error code, cstr message) const;
   [[nodiscard]] bool parseSequence(zbytesview der, Der& value, zx509error code, cstr message) const;
+
+  zbytesview object;  // Offsets count from its start. What lies outside it has none.
 };
 
 constexpr zx509result valueIf(bool condition) { return condition ? X509_VALUE : X509_DONE; }
