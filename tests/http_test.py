@@ -175,7 +175,7 @@ class Http(ServerTest):
         self.assertEqual((silent.rest(), sleeper.rest()), (b"", b""))
 
     def test_who_still_reads_is_not_idle(self):
-        self.write("www/big", bytes(20_000_000))
+        self.write("www/big", bytes(10_000_000))
         server = self.start(idle_timeout=500)
 
         def reads_slowly_and_gets_the_next_answer():
@@ -183,7 +183,7 @@ class Http(ServerTest):
             for _ in range(40):
                 client.input.read(10_000)
                 time.sleep(0.05)
-            return len(client.rest()) > 20_000_000
+            return len(client.rest()) > 10_000_000
 
         eventually(reads_slowly_and_gets_the_next_answer)  # Unless the client itself was held up.
 

@@ -15,7 +15,7 @@ class Load(ServerTest):
     def test_a_stop_finishes_what_is_under_way_and_gives_up_on_who_never_reads(self):
         limit = resource.getrlimit(resource.RLIMIT_NOFILE)[1]
         resource.setrlimit(resource.RLIMIT_NOFILE, (limit, limit))
-        self.write("www/big", bytes(30_000_000))
+        self.write("www/big", bytes(10_000_000))  # More than the system takes at once.
         self.write("www/small", "small")
         server = self.start(devfile=PROBE, backlog=4096)
         idle = [
@@ -52,7 +52,7 @@ class Load(ServerTest):
         server.wait_for("sleeping").process.send_signal(signal.SIGTERM)
         asked = time.monotonic()
         self.assertEqual(sleeper.read().body, b"awake")
-        self.assertEqual(len(reader.rest()), 30_000_000)
+        self.assertEqual(len(reader.rest()), 10_000_000)
         self.assertEqual((halfway.rest(), idle[-1].recv(1)), (b"", b""))
         self.assertEqual(server.wait(), 0, server.output)
         self.assertGreater(time.monotonic() - asked, 9, f"{len(deaf)} clients were given no time")
