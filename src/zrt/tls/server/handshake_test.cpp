@@ -221,6 +221,20 @@ TEST_F(ServerHandshakeTest, TheSecondHelloMayChangeOnlyWhatARetryAllows) {
   }
 }
 
+TEST_F(ServerHandshakeTest, ASecondHelloMayComeBeforeTheRetryHasLeft) {
+  const Hello hello{.sessionId = std::string(32, 's')};
+  constexpr size_t kChangeSize = kRecordHeaderSize + 1;
+  for (size_t left = 1; left <= kChangeSize; left++) {
+    SessionPtr server = newServer();
+    feedAndDrive(*server, recordOf(hello.forRetry()));
+    zrtTlsSessionSendConsume(server.get(), server->sendQueue().Size - left);
+    EXPECT_EQ(feedAndDrive(*server, recordOf(hello)), ZTLS_AGAIN);
+    EXPECT_EQ(takeOutput(*server).substr(left, 1), std::string(1, ZTLS_RECORD_HANDSHAKE));
+    kFinished.to(*server);
+    EXPECT_EQ(server->state(), ZTLS_STATE_READY);
+  }
+}
+
 TEST_F(ServerHandshakeTest, AKnownTicketNeedsItsBinderAndAnExpiredOneIsPassedOver) {
   const ztlsresumeinfo& info = issueTicket(*readyServer())->info;
   auto offerAt = [&](ztime time) {

@@ -54,8 +54,6 @@ bool ServerHandshake::requestRetry(const Offer& offer, const Choice& choice) {
 }
 
 bool ServerHandshake::reply13(const Offer& offer, const Choice& choice) {
-  // Only a client that hasn't seen the HelloRetryRequest can answer it before it has left.
-  if (!session_.sendQueue().empty()) return kBuild.fail(ZERR_RANGE, ZTLS_ERROR_LIMIT, kNoRoom);
   SharedSecret shared;
   if (!session_.sources().random(serverRandom_) ||
       !share_.generate(choice.exchange.Share.Group, session_.sources()) ||
