@@ -6,6 +6,7 @@
 namespace zrt::tls {
 namespace {
 
+constexpr Call kParse{kErrors, "parse-record"};
 constexpr cstr kInvalidCall = "TLS record input or output is invalid";
 constexpr cstr kTooLarge = "TLS record payload exceeds the protocol limit";
 
@@ -13,23 +14,38 @@ bool isRecordType(uint32 type) {
   return type >= ZTLS_RECORD_CHANGE_CIPHER_SPEC && type <= ZTLS_RECORD_APPLICATION_DATA;
 }
 
-// A first ClientHello may come in a record that claims TLS 1.0 or 1.1.
+// What comes before the version is settled may claim TLS 1.0 or 1.1.
 bool isLegacyVersion(uint16 version) { return version >= 0x0301 && version <= ZTLS_VERSION_12; }
 
-bool checkHeader(const Call& parse, uint8 type, uint16 version, size_t length) {
+bool checkHeader(uint8 type, bool validVersion, size_t length) {
   if (!isRecordType(type)) {
-    return parse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_TYPE,
-                        "TLS record has an unknown content type", 0);
+    return kParse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_TYPE,
+                         "TLS record has an unknown content type", 0);
   }
-  if (!isLegacyVersion(version)) {
-    return parse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_VERSION,
-                        "TLS record has an invalid legacy version", 1);
+  if (!validVersion) {
+    return kParse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_VERSION,
+                         "TLS record has an invalid legacy version", 1);
   }
   return length <= ZTLS12_RECORD_CIPHERTEXT_MAX ||
-         parse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_SIZE, kTooLarge, 3);
+         kParse.failAt(ZERR_PROTOCOL, ZTLS_ERROR_RECORD_SIZE, kTooLarge, 3);
 }
 
 }  // namespace
+
+ztlsresult parseRecord(zbytesview input, bool maybeClientHello, ztlsrecord* record,
+                       size_t* required) {
+  ByteReader reader(input);
+  uint8 type = reader.u8();
+  uint16 version = reader.u16();
+  size_t length = reader.u16();
+  bool validVersion = isLegacyVersion(version) || (maybeClientHello && version >> 8 == 3);
+  if (reader.ok() && !checkHeader(type, validVersion, length)) return ZTLS_ERROR;
+  *required = kRecordHeaderSize + length;
+  ByteSpan payload = reader.take(length);
+  if (!reader.ok()) return ZTLS_AGAIN;
+  *record = {ztlsrecordtype(type), version, bytesView(payload), kRecordHeaderSize + length};
+  return ZTLS_OK;
+}
 
 void writeRecordHeader(bytes record, ztlsrecordtype type, size_t payloadSize,
                        uint16 legacyVersion) {
@@ -50,22 +66,11 @@ size_t zrtTlsRecordSize(size_t payloadSize) {
 }
 
 ztlsresult zrtTlsRecordParse(zbytesview input, ztlsrecord* record, size_t* required) {
-  constexpr Call kParse{kErrors, "parse-record"};
   size_t unwanted;
   if (!required) required = &unwanted;
   *required = 0;
   if (!record || !isValid(input)) return kParse.refuse(kInvalidCall).as(ZTLS_ERROR);
-
-  ByteReader reader(input);
-  uint8 type = reader.u8();
-  uint16 version = reader.u16();
-  size_t length = reader.u16();
-  if (reader.ok() && !checkHeader(kParse, type, version, length)) return ZTLS_ERROR;
-  *required = kRecordHeaderSize + length;
-  ByteSpan payload = reader.take(length);
-  if (!reader.ok()) return ZTLS_AGAIN;
-  *record = {ztlsrecordtype(type), version, bytesView(payload), kRecordHeaderSize + length};
-  return ZTLS_OK;
+  return parseRecord(input, false, record, required);
 }
 
 bool zrtTlsRecordEncode(ztlsrecordtype type, uint16 legacyVersion, zbytesview payload, void* output,

@@ -17,6 +17,10 @@ struct Content {
   ByteSpan data;
 };
 
+// As zrtTlsRecordParse. A ClientHello's record may claim any version 3.x (RFC 5246 appendix E.1).
+[[nodiscard]] ztlsresult parseRecord(zbytesview input, bool maybeClientHello, ztlsrecord* record,
+                                     size_t* required);
+
 void writeRecordHeader(bytes record, ztlsrecordtype type, size_t payloadSize,
                        uint16 legacyVersion = ZTLS_VERSION_12);
 

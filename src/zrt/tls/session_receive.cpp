@@ -93,7 +93,8 @@ ztlsresult Session::frameRecord(ztlsrecord* record) {
   for (size_t required = kRecordHeaderSize; feed_.Size >= required;) {
     zbytesview front;
     if (!joinFront(feed_, required, &front)) return ZTLS_ERROR;
-    ztlsresult result = zrtTlsRecordParse(front, record, &required);
+    const bool maybeClientHello = role_ == ZTLS_SERVER && !suite_;
+    ztlsresult result = parseRecord(front, maybeClientHello, record, &required);
     if (result != ZTLS_AGAIN) return result;
   }
   zbytesview all;

@@ -269,6 +269,23 @@ TEST_F(ServerHandshakeTest, AnOversizedMessageIsRefusedByItsHeader) {
                 "TLS handshake message exceeds the configured limit");
 }
 
+TEST_F(ServerHandshakeTest, OnlyAHelloMayClaimAnyVersion3) {
+  auto claiming = [](int version, std::string record) {
+    return record.replace(1, 2, bigEndian(version, 2));
+  };
+  const std::string change = plainRecord(ZTLS_RECORD_CHANGE_CIPHER_SPEC, "\1");
+  for (int version : {0x0300, 0x03FF}) {
+    SessionPtr server = newServer();
+    EXPECT_EQ(feedAndDrive(*server, claiming(version, recordOf(Hello()))), ZTLS_AGAIN);
+    takeOutput(*server);
+    EXPECT_EQ(feedAndDrive(*server, claiming(version, change)), ZTLS_ERROR);
+    EXPECT_ERROR(ZERR_PROTOCOL, "TLS record has an invalid legacy version");
+  }
+  for (int version : {0x0200, 0x0403}) {
+    expectRefusal(*newServer(), claiming(version, recordOf(Hello())), ZTLS_ALERT_PROTOCOL_VERSION);
+  }
+}
+
 TEST_F(ServerHandshakeTest, WithTheSameSourcesAHandshakeRepeats) {
   auto flight = [&] {
     sources_ = {};
