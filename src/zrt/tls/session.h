@@ -160,6 +160,7 @@ class Session : public ztlssession {
   bool skipsAsEarlyData(const ztlsrecord& record);
   bool isUnderReadKey(const ztlsrecord& record) const;
   [[nodiscard]] bool route(Content content);
+  bool mayIgnore(Alert alert) const;
   [[nodiscard]] bool onAlert(ByteSpan payload);
   [[nodiscard]] bool onChangeCipherSpec(ByteSpan payload);
   [[nodiscard]] bool onHandshakeRecord(ByteSpan payload);

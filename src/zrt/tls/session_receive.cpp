@@ -181,10 +181,19 @@ bool Session::route(Content content) {
   return isData || onChangeCipherSpec(content.data);
 }
 
+// Some servers of TLS 1.2 answer a name that they don't know with a warning, and go on (RFC 6066,
+// 3). In TLS 1.3 every such alert is fatal.
+bool Session::mayIgnore(Alert alert) const {
+  return alert.level == ZTLS_ALERT_WARNING && alert.description == ZTLS_ALERT_UNRECOGNIZED_NAME &&
+         role_ == ZTLS_CLIENT && phase_ == Phase::kHandshake && version() != ZTLS_VERSION_13 &&
+         contains(versionsOf(policy()), ZTLS_VERSION_12);
+}
+
 bool Session::onAlert(ByteSpan payload) {
   Alert alert;
   if (!zrtTlsAlertParse(bytesView(payload), &alert.level, &alert.description)) return false;
   peerAlert_ = alert;
+  if (mayIgnore(alert)) return true;
   const bool isFatal = alert.level == ZTLS_ALERT_FATAL;
   const bool closes = alert.description == ZTLS_ALERT_CLOSE_NOTIFY;
   if (isFatal || !(closes || alert.description == ZTLS_ALERT_USER_CANCELED)) {

@@ -101,6 +101,7 @@ constexpr Allowed kInHello12[] = {
      "TLS 1.2 server did not acknowledge secure renegotiation"},
     {ZTLS_EXTENSION_SERVER_NAME, &Check::name12},
     {ZTLS_EXTENSION_ALPN, &Check::protocol},
+    {ZTLS_EXTENSION_SUPPORTED_GROUPS},  // Doesn't belong there, but some load balancers send it.
 };
 constexpr Form kHello12{{kErrors, "process-tls12-server-hello"},
                         kInHello12,

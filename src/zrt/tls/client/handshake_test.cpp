@@ -144,6 +144,8 @@ TEST_F(ClientTest, RefusesWhatItDidNotOfferOrCannotVerify) {
        "TLS server selected an unusable TLS 1.3 cipher"},
       {full13, 0, [](Script& s) { return s.hello13(selectedProtocol("h2")); },
        "TLS ServerHello contains an extension not offered for this message"},
+      {full13, 0, [](Script& s) { return s.hello13(extension(ZTLS_EXTENSION_SUPPORTED_GROUPS)); },
+       "TLS ServerHello contains an extension not offered for this message"},
       {full13, 0, [](Script& s) { return s.resumingHello(1); },
        "TLS server selected an unknown PSK identity"},
       {full13, 0, [](Script& s) { return s.suite13 = ZTLS_AES_256_GCM_SHA384, s.resumingHello(); },
@@ -198,6 +200,37 @@ TEST_F(ClientTest, RefusesWhatItDidNotOfferOrCannotVerify) {
     EXPECT_ERROR(ZERR_PROTOCOL, error);
     EXPECT_EQ(client->state(), ZTLS_STATE_FAILED);
   }
+}
+
+TEST_F(ClientTest, TakesTheListOfGroupsThatSomeBalancersAddInTls12) {
+  SessionPtr client = newClient();
+  Script script(*client);
+  script.send(script.hello12(extension(ZTLS_EXTENSION_SUPPORTED_GROUPS, prefixed(2, "\0\x1D"))));
+  EXPECT_TRUE(script.play({Script::full12().begin() + 1, Script::full12().end()}));
+}
+
+TEST_F(ClientTest, AWarningAboutTheNameEndsNoHandshakeOfTls12) {
+  auto alert = [](Session& client, ztlsalertlevel level, ztlsalert description) {
+    return Insider::send(client, ZTLS_RECORD_ALERT, alertContent(level, description));
+  };
+  for (const Script::Lines* lines : {&Script::full12(), &Script::full13()}) {
+    for (size_t done = 0; done <= lines->size(); ++done) {
+      SCOPED_TRACE(done);
+      SessionPtr client = newClient();
+      Script script(*client);
+      ASSERT_TRUE(script.play(*lines, done));
+      // Until the server has chosen, it may be one of TLS 1.2.
+      const bool ignored = done == 0 || (lines == &Script::full12() && done < lines->size());
+      const ztlsresult result = alert(*client, ZTLS_ALERT_WARNING, ZTLS_ALERT_UNRECOGNIZED_NAME);
+      ASSERT_EQ(result, ignored ? ZTLS_AGAIN : ZTLS_ERROR);
+      script.play({lines->begin() + done, lines->end()});
+      EXPECT_EQ(client->state() == ZTLS_STATE_READY, ignored);
+    }
+  }
+  EXPECT_EQ(alert(*newClient(), ZTLS_ALERT_FATAL, ZTLS_ALERT_UNRECOGNIZED_NAME), ZTLS_ERROR);
+  EXPECT_EQ(alert(*newClient(), ZTLS_ALERT_WARNING, ZTLS_ALERT_HANDSHAKE_FAILURE), ZTLS_ERROR);
+  useOnly(ZTLS_AES_128_GCM_SHA256);
+  EXPECT_EQ(alert(*newClient(), ZTLS_ALERT_WARNING, ZTLS_ALERT_UNRECOGNIZED_NAME), ZTLS_ERROR);
 }
 
 TEST_F(ClientTest, ADowngradeMarkMeansNothingToAClientOfTls12) {
