@@ -2,8 +2,9 @@
  * whether it is valid.
  *
  * A path has the target first, each certificate followed by its issuer, and not the anchor; so a
- * certificate that is its own anchor is refused. Policies are not processed, and revocation is a
- * step of its own (zrt/x509_crl.h). */
+ * certificate that is its own anchor is refused. Two names match if their encodings are equal,
+ * whatever these hold, or if zrtX509NameEqual says yes. Policies are not processed, and revocation
+ * is a step of its own (zrt/x509_crl.h). */
 #ifndef ZRT_X509_PATH_H
 #define ZRT_X509_PATH_H
 

@@ -37,7 +37,7 @@ class CrlValidator {
     valid_ = {&crl_, &signer_};
     zx509distributioncursor freshest;
     zx509crlcursor entries;
-    return insist(namesEqual(crl_.Issuer, signer_.Subject, effort_),
+    return insist(namesMatch(crl_.Issuer, signer_.Subject, effort_),
                   "CRL issuer Name does not match signer certificate Subject", X509_ERROR_ISSUER) &&
            checkTime() && checkKeyUsage() && checkAuthority() && checkNumbers() && checkScope() &&
            zrtX509CrlFreshest(&crl_, &freshest) != X509_ERROR && checkSignature() &&

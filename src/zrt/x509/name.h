@@ -17,9 +17,9 @@ class Name {
   [[nodiscard]] zx509result equals(zbytesview other) { return compare(other, false); }
   [[nodiscard]] zx509result isWithin(zbytesview base) { return compare(base, true); }
 
-  // As `equals`, for picking one name from many: its "no" is quicker, and may be of a malformed
-  // one.
-  [[nodiscard]] zx509result sift(zbytesview other);
+  // For names by which certificates and CRLs refer to each other. Authorities often break the rules
+  // of their strings: such a name equals its own encoding, and no other.
+  [[nodiscard]] zx509result matches(zbytesview other);
 
  private:
   zx509result compare(zbytesview der, bool prefixSuffices);
@@ -27,17 +27,17 @@ class Name {
   bool checkStrings();
 
   Effort& effort_;
-  zbytesview rdns_{};
+  zbytesview der_{}, rdns_{};
   size_t rdnCount_ = 0;
   bool stringsChecked_ = false;
 };
 
-[[nodiscard]] inline zx509result namesEqual(zbytesview left, zbytesview right, Effort& effort) {
+[[nodiscard]] inline zx509result namesMatch(zbytesview left, zbytesview right, Effort& effort) {
   Name name(effort);
-  return name.open(left) ? name.equals(right) : X509_ERROR;
+  return name.open(left) ? name.matches(right) : X509_ERROR;
 }
 
-// Whether one of the list is a distinguished name equal to `name`.
+// Whether one of the list is a distinguished name that matches `name`.
 [[nodiscard]] zx509result hasDirectoryName(zx509gencursor list, zbytesview name, Effort& effort);
 
 // Whether an identifier that has an issuer and a serial number means this certificate.

@@ -23,39 +23,46 @@ bool nextAttribute(DerReader& rdn, Attribute& attribute) {
   return rdn.next(attribute.whole) && attribute.whole.split(attribute.type, attribute.value);
 }
 
-bool checkIa5(const Attribute& attribute) {
-  auto failPeer = [](cstr message) { return kCompareNames.failPeer(X509_ERROR_NAME, message); };
+// Null if there is none.
+cstr ia5Mistake(const Attribute& attribute) {
   std::string_view text = asText(attribute.value.Value);
   bool isLabel = attribute.type.Value == oid::kDomainComponent;
   if (!attribute.value.is(universal(ZASN1_IA5_STRING))) {
-    return failPeer("caseIgnoreIA5Match attribute is not IA5String");
+    return "caseIgnoreIA5Match attribute is not IA5String";
   }
   if (text.empty() || text.size() > (isLabel ? kMaxLabelSize : 255)) {
-    return failPeer(isLabel ? "domainComponent label length is invalid"
-                            : "emailAddress length is invalid");
+    return isLabel ? "domainComponent label length is invalid" : "emailAddress length is invalid";
   }
-  if (!isAscii(text)) return failPeer("IA5String contains a non-ASCII octet");
-  return !isLabel || isDnsLabel(text) || failPeer("domainComponent is not one RFC 4519 label");
+  if (!isAscii(text)) return "IA5String contains a non-ASCII octet";
+  return isLabel && !isDnsLabel(text) ? "domainComponent is not one RFC 4519 label" : nullptr;
 }
 
 bool checkString(const Attribute& attribute, Effort& effort) {
-  if (attribute.isIa5()) return checkIa5(attribute);
-  return !isDirectoryString(attribute.value.Tag) || PreparedString(effort).prepare(attribute.value);
+  if (attribute.isIa5()) {
+    cstr mistake = ia5Mistake(attribute);
+    return !mistake || kCompareNames.failPeer(X509_ERROR_NAME, mistake);
+  }
+  if (!isDirectoryString(attribute.value.Tag)) return true;
+  PreparedString text(effort);
+  zx509result prepared = text.prepare(attribute.value);
+  return prepared == X509_VALUE || (prepared == X509_DONE && text.raise());
 }
 
+// One that breaks the rules of its type equals none, not even itself.
 zx509result attributesEqual(const Attribute& left, const Attribute& right, Effort& effort) {
   if (!effort.spend(left.whole.Raw.Size + right.whole.Raw.Size)) return X509_ERROR;
   if (!sameBytes(left.type.Value, right.type.Value)) return X509_DONE;
   if (left.isIa5()) {
-    if (!checkIa5(left) || !checkIa5(right)) return X509_ERROR;
-    return valueIf(ascii::equalFold(asText(left.value.Value), asText(right.value.Value)));
+    return valueIf(!ia5Mistake(left) && !ia5Mistake(right) &&
+                   ascii::equalFold(asText(left.value.Value), asText(right.value.Value)));
   }
   if (!isDirectoryString(left.value.Tag) || !isDirectoryString(right.value.Tag)) {
     return valueIf(sameBytes(left.value.Raw, right.value.Raw));
   }
   PreparedString leftText(effort), rightText(effort);
-  if (!leftText.prepare(left.value) || !rightText.prepare(right.value)) return X509_ERROR;
-  return valueIf(leftText == rightText);
+  zx509result prepared = leftText.prepare(left.value);
+  if (prepared == X509_VALUE) prepared = rightText.prepare(right.value);
+  return prepared == X509_VALUE ? valueIf(leftText == rightText) : prepared;
 }
 
 bool countEqual(const Der& rdn, const Attribute& wanted, Effort& effort, size_t& count) {
@@ -85,7 +92,7 @@ zx509result rdnsEqual(const Der& left, const Der& right, Effort& effort) {
     size_t here = 1, there;
     if (size > 1 && !countEqual(left, attribute, effort, here)) return X509_ERROR;
     if (!countEqual(right, attribute, effort, there)) return X509_ERROR;
-    if (here != there) return X509_DONE;
+    if (here == 0 || here != there) return X509_DONE;
   }
   return X509_VALUE;
 }
@@ -95,6 +102,7 @@ zx509result rdnsEqual(const Der& left, const Der& right, Effort& effort) {
 bool Name::open(zbytesview der) {
   zx509namecursor cursor;
   if (!zrtX509NameInit(der, &cursor)) return false;
+  der_ = der;
   rdns_ = {cursor.Rdns.Data, cursor.Rdns.Size};
   rdnCount_ = sizeOf(rdns_);
   return effort_.spend(2 * der.Size);
@@ -108,8 +116,9 @@ zx509result Name::compare(zbytesview der, bool prefixSuffices) {
   return result != X509_DONE || (checkStrings() && other.checkStrings()) ? result : X509_ERROR;
 }
 
-zx509result Name::sift(zbytesview der) {
-  if (!checkStrings() || !effort_.spend(16)) return X509_ERROR;
+zx509result Name::matches(zbytesview der) {
+  if (!effort_.spend(der.Size)) return X509_ERROR;
+  if (sameBytes(der, der_)) return X509_VALUE;
   Der other;
   if (!DerReader(der).next(other) || sizeOf(other.Value) != rdnCount_) return X509_DONE;
   zx509result result = matchRdns(other.Value, false);
@@ -141,7 +150,7 @@ bool Name::checkStrings() {
 
 zx509result hasDirectoryName(zx509gencursor list, zbytesview name, Effort& effort) {
   return findIn(list, zrtX509GeneralNameRead, [&](const zx509genname& entry) {
-    return entry.Type == X509_NAME_DIRECTORY ? namesEqual(entry.Value, name, effort) : X509_DONE;
+    return entry.Type == X509_NAME_DIRECTORY ? namesMatch(entry.Value, name, effort) : X509_DONE;
   });
 }
 
@@ -153,7 +162,8 @@ using namespace zrt::x509;
 zx509result zrtX509NameEqual(zbytesview left, zbytesview right) {
   if (!isValid(left) || !isValid(right)) return badArgument();
   Effort effort(kCompareNames, X509_ERROR_NAME);
-  return namesEqual(left, right, effort);
+  Name name(effort);
+  return name.open(left) ? name.equals(right) : X509_ERROR;
 }
 
 zx509result zrtX509NameWithin(zbytesview der, zbytesview base) {

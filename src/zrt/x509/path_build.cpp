@@ -27,7 +27,7 @@ zx509result matchKeyIds(const zx509cert& cert, const zx509cert& issuer, Effort& 
 }
 
 zx509result matchIssuer(const zx509cert& cert, const zx509cert& issuer, Effort& effort) {
-  zx509result named = namesEqual(cert.Issuer, issuer.Subject, effort);
+  zx509result named = namesMatch(cert.Issuer, issuer.Subject, effort);
   return named == X509_VALUE ? matchKeyIds(cert, issuer, effort) : named;
 }
 
@@ -73,7 +73,7 @@ class PathSearch {
     if (!holds(valueOrError(issuer.open(path().back()->Issuer)))) return nullptr;
     for (const zx509anchor& anchor : std::span(source_.Anchors, source_.AnchorCount)) {
       if (!mayGoOn()) break;
-      if (!holds(issuer.sift(anchor.Name))) continue;
+      if (!holds(issuer.matches(anchor.Name))) continue;
       validations_++;
       if (holds(valueOrError(validatePath(path(), anchor, config_, effort_)))) return &anchor;
     }

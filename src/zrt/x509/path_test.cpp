@@ -112,6 +112,44 @@ TEST_F(Paths, TheSearchBacksOutOfDeadEnds) {
 }
 
 TEST_F(Paths, ConstraintsOfAnchorsAndAuthoritiesApply) {
+// Names are compared after Unicode 3.2, which knows no such character.
+TEST_F(Paths, AnAuthorityMayHaveANameThatCannotBeCompared) {
+  const Credential& root = factory_.authority("Dev \U0001F3E2");
+  const Credential& last =
+      factory_.make({"/CN=Team \U0001F3E2", &root,
+                     "basicConstraints=critical,CA:TRUE,pathlen:0\nkeyUsage=critical,keyCertSign\n"
+                     "subjectKeyIdentifier=hash\nauthorityKeyIdentifier=keyid,issuer:always"});
+  EXPECT_EQ(verify(factory_.server("a.test", last), {&last}, {&root_, &root}), "2");
+  EXPECT_EQ(verify(factory_.server("a.test", last), {&last}, {&root_}),
+            "no issuer chain reaches a trust anchor");
+  const Credential& beyond = factory_.authority("Desk \U0001F3E2", &last);
+  EXPECT_EQ(verify(factory_.server("a.test", beyond), {&beyond, &last}, {&root}),
+            kNothingValid + std::string("intermediate certificate pathLenConstraint was exceeded"));
+}
+
+TEST(IssuerMatch, WhatCannotBeComparedIsEqualOnlyToItself) {
+  auto cn = [](uint8 type, cstr text) { return attribute(der(type, text)); };
+  auto named = [](std::vector<std::string> attributes) { return sequence(rdn(attributes)); };
+  const std::string printable = cn(ZASN1_PRINTABLE_STRING, "dev_ca");
+  const std::string latin = cn(ZASN1_TELETEX_STRING, "M\xFCller");
+  const struct {
+    std::string issuer, subject;
+    cstr expected;
+  } kCases[] = {
+      {named({printable}), named({printable}), "yes"},
+      {named({latin}), named({latin}), "yes"},
+      {named({printable}), named({cn(ZASN1_UTF8_STRING, "dev_ca")}), "no"},
+      {named({printable}), named({cn(ZASN1_PRINTABLE_STRING, "Dev_ca")}), "no"},
+      {named({latin}), named({cn(ZASN1_UTF8_STRING, "M\u00FCller")}), "no"},
+      {named({printable, latin}), named({printable, cn(ZASN1_TELETEX_STRING, "M\xE4ller")}), "no"},
+      {named({cn(ZASN1_PRINTABLE_STRING, "A b")}), named({cn(ZASN1_UTF8_STRING, "a  B")}), "yes"},
+  };
+  for (const auto& row : kCases) {
+    Parsed cert({.issuer = row.issuer}), issuer({.subject = row.subject});
+    EXPECT_EQ(outcome(zrtX509IssuerMatch(&cert, &issuer)), row.expected) << &row - kCases;
+  }
+}
+
   const std::string violation =
       kNothingValid + std::string("certificate path violates a NameConstraints policy: ");
   const Credential& root =

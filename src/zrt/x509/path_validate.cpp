@@ -137,7 +137,7 @@ class PathValidator {
       return kPath.failPeer(X509_ERROR_PURPOSE,
                             "intermediate CA ExtendedKeyUsage forbids the requested purpose");
     }
-    zx509result selfIssued = namesEqual(cert.Subject, cert.Issuer, effort_);
+    zx509result selfIssued = namesMatch(cert.Subject, cert.Issuer, effort_);
     authoritiesBelow_ += selfIssued == X509_DONE;
     return selfIssued != X509_ERROR;
   }
@@ -179,7 +179,7 @@ class PathValidator {
   bool constrain(const zx509nameconstraints& constraints, Path below) {
     for (const zx509cert* cert : below) {
       zx509result exempt =
-          cert == path_[0] ? X509_DONE : namesEqual(cert->Subject, cert->Issuer, effort_);
+          cert == path_[0] ? X509_DONE : namesMatch(cert->Subject, cert->Issuer, effort_);
       if (exempt == X509_ERROR) return false;
       if (exempt == X509_DONE && !checkNameConstraints(constraints, *cert, effort_)) {
         return kPath.wrapAs(ZERR_PROTOCOL, X509_ERROR_NAME_CONSTRAINTS,
@@ -193,7 +193,7 @@ class PathValidator {
     const zx509cert* issuer = index + 1 < path_.size() ? path_[index + 1] : nullptr;
     zx509pubkey key = anchor_.PublicKey;
     if (issuer && !zrtX509PublicKey(issuer, &key)) return false;
-    zx509result named = namesEqual(cert.Issuer, issuer ? issuer->Subject : anchor_.Name, effort_);
+    zx509result named = namesMatch(cert.Issuer, issuer ? issuer->Subject : anchor_.Name, effort_);
     if (named == X509_DONE) {
       return kPath.failPeer(X509_ERROR_ISSUER,
                             "certificate issuer does not match the next path name");

@@ -37,7 +37,7 @@ class Lookup {
         cert_(cert) {}
 
   zx509result run(zx509revocation& answer) {
-    if (!noteIfPresent(namesEqual(cert_.Issuer, list_.Crl->Issuer, effort_), direct_)) {
+    if (!noteIfPresent(namesMatch(cert_.Issuer, list_.Crl->Issuer, effort_), direct_)) {
       return X509_ERROR;
     }
     if (zx509result fits = hasKindInScope(); fits != X509_VALUE) return fits;

@@ -15,8 +15,6 @@ constexpr uint32 kSyllableBase = 0xAC00, kLeadBase = 0x1100, kVowelBase = 0x1161
                  kTailBase = 0x11A7;
 constexpr uint32 kLeads = 19, kVowels = 21, kTails = 28, kSyllables = kLeads * kVowels * kTails;
 
-X509Failed failPeer(cstr message) { return kCompareNames.failPeer(X509_ERROR_NAME, message); }
-
 template <class Row>
 const Row* rowOf(std::span<const Row> table, uint32 scalar) {
   auto row = std::ranges::lower_bound(table, scalar, {}, &Row::scalar);
@@ -55,8 +53,19 @@ bool isDirectoryString(zasn1tag tag) {
           tag.Number == ZASN1_BMP_STRING);
 }
 
-bool PreparedString::prepare(const Der& value) {
-  if (value.empty()) return failPeer("DirectoryString must not be empty");
+zx509result PreparedString::prepare(const Der& value) {
+  if (read(value)) return X509_VALUE;
+  return mistake_ ? X509_DONE : X509_ERROR;
+}
+
+bool PreparedString::reject(cstr mistake, zerrkind kind) {
+  mistake_ = mistake;
+  mistakeKind_ = kind;
+  return false;
+}
+
+bool PreparedString::read(const Der& value) {
+  if (value.empty()) return reject("DirectoryString must not be empty");
   uint32 type = value.Tag.Number;
   bool added = type == ZASN1_UTF8_STRING  ? addUtf8(asText(value.Value))
                : type == ZASN1_BMP_STRING ? addWide(value.Value, 2)
@@ -76,7 +85,7 @@ bool PreparedString::prepare(const Der& value) {
 bool PreparedString::addUtf8(std::string_view rest) {
   while (!rest.empty()) {
     text::Decoded decoded = text::decodeScalar(rest);
-    if (decoded.status != ZUTF_OK) return failPeer("DirectoryString contains invalid UTF-8");
+    if (decoded.status != ZUTF_OK) return reject("DirectoryString contains invalid UTF-8");
     if (!add(decoded.scalar)) return false;
     rest.remove_prefix(decoded.length);
   }
@@ -87,11 +96,10 @@ bool PreparedString::addUtf8(std::string_view rest) {
 bool PreparedString::addNarrow(std::string_view text, bool printable) {
   for (char c : text) {
     if (printable && !isPrintable(c)) {
-      return failPeer("DirectoryString contains an invalid PrintableString character");
+      return reject("DirectoryString contains an invalid PrintableString character");
     }
     if (uint8(c) >= 0x80) {
-      return kCompareNames.fail(ZERR_UNSUPPORTED, X509_ERROR_NAME,
-                                "non-ASCII TeletexString mapping is implementation-defined");
+      return reject("non-ASCII TeletexString mapping is implementation-defined", ZERR_UNSUPPORTED);
     }
     if (!add(c)) return false;
   }
@@ -102,14 +110,14 @@ bool PreparedString::addNarrow(std::string_view text, bool printable) {
 bool PreparedString::addWide(zbytesview content, size_t width) {
   bool bmp = width == 2;
   if (content.Size % width != 0) {
-    return failPeer(bmp ? "BMPString has an incomplete code unit"
-                        : "UniversalString has an incomplete code unit");
+    return reject(bmp ? "BMPString has an incomplete code unit"
+                      : "UniversalString has an incomplete code unit");
   }
   for (ByteReader reader(content); !reader.empty();) {
     uint32 scalar = bmp ? reader.u16() : reader.u32();
     if (!text::isScalar(scalar)) {
-      return failPeer(bmp ? "BMPString contains a surrogate"
-                          : "UniversalString contains an invalid Unicode scalar");
+      return reject(bmp ? "BMPString contains a surrogate"
+                        : "UniversalString contains an invalid Unicode scalar");
     }
     if (!add(scalar)) return false;
   }
@@ -179,10 +187,10 @@ void PreparedString::compose() {
   size_ = end - units_;
 }
 
-bool PreparedString::checkPermitted() const {
+bool PreparedString::checkPermitted() {
   return std::none_of(units_, units_ + size_,
                       [](Unit unit) { return isIn(kProhibited, unit.scalar); }) ||
-         failPeer("DirectoryString contains a prohibited Unicode code point");
+         reject("DirectoryString contains a prohibited Unicode code point");
 }
 
 // A space that carries a combining mark is a character like any other.

@@ -16,8 +16,10 @@ class PreparedString {
   explicit PreparedString(Effort& effort) : effort_(effort) {}
   PreparedString(const PreparedString&) = delete;
 
-  // Once, with a DirectoryString.
-  [[nodiscard]] bool prepare(const Der& value);
+  // Once, with a DirectoryString. X509_DONE, without an error, if it breaks the rules of its type.
+  [[nodiscard]] zx509result prepare(const Der& value);
+  // Makes an error of that.
+  X509Failed raise() const { return kCompareNames.fail(mistakeKind_, X509_ERROR_NAME, mistake_); }
 
   bool operator==(const PreparedString& other) const {
     return std::equal(units_, units_ + size_, other.units_, other.units_ + other.size_,
@@ -30,6 +32,8 @@ class PreparedString {
     uint32 combiningClass : 8;
   };
 
+  bool read(const Der& value);
+  bool reject(cstr mistake, zerrkind kind = ZERR_PROTOCOL);
   bool addUtf8(std::string_view text);
   bool addNarrow(std::string_view text, bool printable);
   bool addWide(zbytesview text, size_t width);
@@ -39,10 +43,12 @@ class PreparedString {
   bool push(Unit unit);
   bool grow();
   void compose();
-  bool checkPermitted() const;
+  bool checkPermitted();
   void squeezeSpaces();
 
   Effort& effort_;
+  cstr mistake_ = nullptr;
+  zerrkind mistakeKind_ = ZERR_PROTOCOL;
   bool ascii_ = true;  // Then there is nothing to look up, which is nearly always so.
   Unit small_[128];
   Vector<Unit> large_;
