@@ -55,7 +55,7 @@ typedef struct zx509authoritykeyid {
 } zx509authoritykeyid;
 
 /* X509_DONE when the certificate lacks the extension. A malformed one is an error; so are key
- * identifiers that are marked critical, and name constraints that are not. */
+ * identifiers that are marked critical. */
 ZRT_API zx509result zrtX509KeyUsage(const zx509cert* pCert, uint16* pUsage);
 ZRT_API zx509result zrtX509BasicConstraints(const zx509cert* pCert,
                                             zx509basicconstraints* pConstraints);

@@ -66,9 +66,9 @@ ZRT_API zx509result zrtX509GeneralNameRead(zx509gencursor* pCursor, zx509genname
 
 /* ---- Hosts ----
  *
- * DNS names are letters, digits and hyphens; case and a final dot don't matter. A pattern's first
- * label may be a lone asterisk, which stands for exactly one label. A malformed pattern or host is
- * a VALUE error. */
+ * DNS names are letters, digits, hyphens and underscores; case and a final dot don't matter. A
+ * pattern's first label may be a lone asterisk, which stands for exactly one label. A malformed
+ * pattern or host is a VALUE error. */
 
 ZRT_API ZRT_NODISCARD zx509result zrtX509MatchDns(zstrview tPattern, zstrview tHost);
 /* Looks for a DNS name, or an IP address (IPv6 with or without brackets), in the subjectAltName.
@@ -103,12 +103,13 @@ ZRT_API bool zrtX509NameConstraintsParse(zbytesview tDer, zx509nameconstraints* 
 ZRT_API zx509result zrtX509SubtreeRead(zx509subtreecursor* pCursor, zx509subtree* pSubtree);
 
 /* A name is never within a base of another type. Only mail addresses, DNS names, distinguished
- * names, URIs and IP addresses have rules; the others are UNSUPPORTED. A wildcard, and an address
- * of another family than the base, are errors. */
+ * names, URIs and IP addresses have rules; the others are UNSUPPORTED. A host with a
+ * leading dot, as a base, stands only for those below it. A wildcard is within a base if all names
+ * that it stands for are. */
 ZRT_API ZRT_NODISCARD zx509result zrtX509GeneralNameWithin(const zx509genname* pName,
                                                            const zx509genname* pBase);
 /* Tests the subject and each alternative name or, if there is none, the subject's mail addresses.
- */
+ * A wildcard is excluded with any name that it stands for. */
 ZRT_API ZRT_NODISCARD bool zrtX509NameConstraintsCheck(const zx509nameconstraints* pConstraints,
                                                        const zx509cert* pCert);
 

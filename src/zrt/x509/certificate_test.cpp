@@ -140,14 +140,16 @@ TEST(Extensions, DefaultsOrderAndCriticalityAreEnforced) {
           {"3000", "30028000", "3003820101", "3005a103820161", "3009a10382016182020001"});
   accepts(zrtX509SubjectAltName, oid::kSubjectAltName, false, {"300a8704c0000201a4023000"},
           {"3000", "30038201c3", "30078705c000020100", "3004a4023100", "3003890161"});
-  accepts(zrtX509NameConstraints, oid::kNameConstraints, true,
-          {"300ea10c300a8708c0000200ffffff00", "300aa0083006820161810100", "3008a006300486022e61"},
-          {"3000", "3002a000", "300aa0083006820161800100", "3008a006300482022e61",
-           "300aa00830068704c0000200", "300ea1053003820161a0053003820161"});
+  for (bool critical : {true, false}) {
+    accepts(
+        zrtX509NameConstraints, oid::kNameConstraints, critical,
+        {"300ea10c300a8708c0000200ffffff00", "300aa0083006820161810100", "3008a006300486022e61",
+         "3008a006300482022e61"},
+        {"3000", "3002a000", "300aa0083006820161800100", "3007a005300382012e",
+         "3009a007300582032e2e61", "300aa00830068704c0000200", "300ea1053003820161a0053003820161"});
+  }
   EXPECT_EQ(read(zrtX509SubjectKeyId, oid::kSubjectKeyId, "040101", true),
             "SubjectKeyIdentifier must be non-critical");
-  EXPECT_EQ(read(zrtX509NameConstraints, oid::kNameConstraints, "3007a0053003820161"),
-            "NameConstraints must be critical");
 
   std::string purposes;
   for (uint32 i = 0; i <= 1024; i++) purposes += oidOf({1, 2, i});

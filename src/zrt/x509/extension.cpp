@@ -169,9 +169,8 @@ zx509result zrtX509AuthorityKeyId(const zx509cert* cert, zx509authoritykeyid* id
 }
 
 zx509result zrtX509NameConstraints(const zx509cert* cert, zx509nameconstraints* constraints) {
-  constexpr ExtensionRule kRule{oid::kNameConstraints, "x509-name-constraints", Marking::kCritical,
-                                X509_ERROR_NAME_CONSTRAINTS, "NameConstraints must be critical"};
-  return readValue(cert, kRule, zrtX509NameConstraintsParse, constraints);
+  return readValue(cert, {oid::kNameConstraints, "x509-name-constraints"},
+                   zrtX509NameConstraintsParse, constraints);
 }
 
 bool zrtX509SubjectKeyIdParse(zbytesview der, zbytesview* keyId) {

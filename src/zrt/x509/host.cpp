@@ -41,21 +41,11 @@ bool isQuotedString(string_view text) {
   return at == text.size() - 1;
 }
 
-struct Pattern {
-  bool matches(string_view host) const {
-    if (!wildcard) return ascii::equalFold(host, name);
-    return contains(host, '.') && ascii::equalFold(host.substr(host.find('.') + 1), name);
-  }
-
-  bool wildcard;
-  string_view name;  // Without the wildcard's label.
-};
-
-std::optional<Pattern> dnsPattern(string_view text) {
-  size_t prefix = text.starts_with("*.") ? 2 : 0;
-  std::optional<string_view> name = dnsName(text.substr(prefix));
-  if (!name || prefix + name->size() > kMaxNameSize) return std::nullopt;
-  return Pattern{prefix != 0, *name};
+bool isLabel(string_view label, cstr punctuation) {
+  return !label.empty() && label.size() <= kMaxLabelSize && label.front() != '-' &&
+         label.back() != '-' && std::ranges::all_of(label, [&](char c) {
+           return ascii::isAlnum(c) || contains(punctuation, c);
+         });
 }
 
 // The host that a caller wants, as it would stand in a certificate.
@@ -81,7 +71,7 @@ class Reference {
       return entry.Type == X509_NAME_IP && sameBytes(entry.Value, {address_.Address, size});
     }
     if (entry.Type != X509_NAME_DNS) return false;
-    std::optional<Pattern> pattern = dnsPattern(asText(entry.Value));
+    std::optional<DnsPattern> pattern = dnsPattern(asText(entry.Value));
     return pattern && pattern->matches(*name_);
   }
 
@@ -105,16 +95,25 @@ class Reference {
 
 }  // namespace
 
-bool isDnsLabel(string_view label) {
-  return !label.empty() && label.size() <= kMaxLabelSize && label.front() != '-' &&
-         label.back() != '-' &&
-         std::ranges::all_of(label, [](char c) { return ascii::isAlnum(c) || c == '-'; });
-}
+bool isDnsLabel(string_view label) { return isLabel(label, "-"); }
 
 std::optional<string_view> dnsName(string_view text) {
   if (text.ends_with('.')) text.remove_suffix(1);
-  if (text.size() > kMaxNameSize || !allPieces(text, isDnsLabel)) return std::nullopt;
+  auto isHostLabel = [](string_view label) { return isLabel(label, "-_"); };
+  if (text.size() > kMaxNameSize || !allPieces(text, isHostLabel)) return std::nullopt;
   return text;
+}
+
+bool DnsPattern::matches(string_view host) const {
+  if (!wildcard) return ascii::equalFold(host, name);
+  return contains(host, '.') && ascii::equalFold(host.substr(host.find('.') + 1), name);
+}
+
+std::optional<DnsPattern> dnsPattern(string_view text) {
+  size_t prefix = text.starts_with("*.") ? 2 : 0;
+  std::optional<string_view> name = dnsName(text.substr(prefix));
+  if (!name || prefix + name->size() > kMaxNameSize) return std::nullopt;
+  return DnsPattern{prefix != 0, *name};
 }
 
 bool isSubdomain(string_view name, string_view domain) {
@@ -157,7 +156,7 @@ using namespace zrt::x509;
 
 zx509result zrtX509MatchDns(zstrview patternText, zstrview hostText) {
   if (!isValid(patternText) || !isValid(hostText)) return badArgument();
-  std::optional<Pattern> pattern = dnsPattern(asText(patternText));
+  std::optional<DnsPattern> pattern = dnsPattern(asText(patternText));
   std::optional<std::string_view> host = dnsName(asText(hostText));
   if (pattern && host) return valueIf(pattern->matches(*host));
   return DerCall{"x509-match-dns"}.fail(ZERR_VALUE, X509_ERROR_DNS_NAME,

@@ -16,8 +16,18 @@ inline bool isAscii(std::string_view text) {
 // Letters, digits and inner hyphens.
 bool isDnsLabel(std::string_view label);
 
-// A well-formed name without a wildcard, less its final dot if it has one.
+// A well-formed name without a wildcard, less its final dot if it has one. It may hold underscores,
+// as names in container networks do.
 std::optional<std::string_view> dnsName(std::string_view text);
+
+// A DNS name as certificates have it.
+struct DnsPattern {
+  bool matches(std::string_view host) const;
+
+  bool wildcard;          // For exactly one label.
+  std::string_view name;  // Without it.
+};
+std::optional<DnsPattern> dnsPattern(std::string_view text);
 
 // Whether a name from `dnsName` lies strictly below another.
 bool isSubdomain(std::string_view name, std::string_view domain);

@@ -18,21 +18,24 @@ constexpr DerCall kCheck{"x509-name-constraints-check"};
 // Each kind of name answers nothing when the name or the base is malformed.
 using Answer = std::optional<bool>;
 
-Answer dnsWithin(std::optional<string_view> name, string_view baseText) {
-  std::optional<string_view> base = dnsName(baseText);
-  if (!name || !base) return {};
-  return ascii::equalFold(*name, *base) || isSubdomain(*name, *base);
+// A wildcard stands for many names. To be permitted, all must be within the subtree; to be
+// excluded, one suffices.
+enum class Extent { kAll, kAny };
+
+// A base that starts with a dot stands for the hosts below it, and so does the name of a wildcard.
+Answer hostWithin(std::optional<string_view> host, string_view baseText, bool isWildcard = false) {
+  bool strictly = baseText.starts_with('.');
+  std::optional<string_view> base = dnsName(baseText.substr(strictly));
+  if (!host || !base) return {};
+  return isSubdomain(*host, *base) || ((!strictly || isWildcard) && ascii::equalFold(*host, *base));
 }
 
-// For a base that starts with a dot.
-Answer strictlyWithin(std::optional<string_view> name, string_view baseText) {
-  std::optional<string_view> base = dnsName(baseText.substr(1));
-  if (!name || !base) return {};
-  return isSubdomain(*name, *base);
-}
-
-Answer uriWithin(string_view uri, string_view base) {
-  return (base.starts_with('.') ? strictlyWithin : dnsWithin)(hostOfUri(uri), base);
+Answer dnsWithin(string_view text, string_view base, Extent extent) {
+  std::optional<DnsPattern> pattern = dnsPattern(text);
+  if (!pattern) return {};
+  Answer all = hostWithin(pattern->name, base, pattern->wildcard);
+  if (!all || *all || extent == Extent::kAll || base.starts_with('.')) return all;
+  return pattern->matches(*dnsName(base));  // Of all that a wildcard covers, just the base itself.
 }
 
 Answer mailboxWithin(string_view text, string_view base) {
@@ -41,7 +44,7 @@ Answer mailboxWithin(string_view text, string_view base) {
   if (std::optional<Mailbox> only = splitMailbox(base)) {
     return name->local == only->local && ascii::equalFold(name->domain, only->domain);
   }
-  if (base.starts_with('.')) return strictlyWithin(name->domain, base);
+  if (base.starts_with('.')) return hostWithin(name->domain, base);
   std::optional<string_view> host = dnsName(base);
   if (!host) return {};
   return ascii::equalFold(name->domain, *host);
@@ -49,14 +52,16 @@ Answer mailboxWithin(string_view text, string_view base) {
 
 Answer addressWithin(string_view address, string_view base) {
   size_t size = address.size();
-  if ((size != 4 && size != 16) || base.size() != 2 * size) return {};
+  if ((size != 4 && size != 16) || (base.size() != 8 && base.size() != 32)) return {};
+  if (base.size() != 2 * size) return false;
   for (size_t i = 0; i < size; i++) {
     if ((address[i] ^ base[i]) & base[size + i]) return false;
   }
   return true;
 }
 
-zx509result nameWithin(const zx509genname& name, const zx509genname& base, Effort& effort) {
+zx509result nameWithin(const zx509genname& name, const zx509genname& base, Extent extent,
+                       Effort& effort) {
   auto verdict = [](Answer answer,
                     cstr malformed = "GeneralName or its constraint has an invalid value") {
     return answer ? valueIf(*answer) : kWithin.failPeer(X509_ERROR_NAME_CONSTRAINTS, malformed);
@@ -66,9 +71,9 @@ zx509result nameWithin(const zx509genname& name, const zx509genname& base, Effor
     case X509_NAME_EMAIL:
       return verdict(mailboxWithin(text, baseText), "rfc822Name or its constraint is malformed");
     case X509_NAME_DNS:
-      return verdict(dnsWithin(dnsName(text), baseText));
+      return verdict(dnsWithin(text, baseText, extent));
     case X509_NAME_URI:
-      return verdict(uriWithin(text, baseText));
+      return verdict(hostWithin(hostOfUri(text), baseText));
     case X509_NAME_IP:
       return verdict(addressWithin(text, baseText));
     case X509_NAME_DIRECTORY: {
@@ -130,14 +135,20 @@ class ConstraintChecker {
 
   bool checkName(const zx509genname& name) {
     Position excluded, permitted;
-    if (constraints_.HasExcluded && !locate(name, constraints_.Excluded, excluded)) return false;
+    if (constraints_.HasExcluded && !locate(name, constraints_.Excluded, Extent::kAny, excluded)) {
+      return false;
+    }
     if (excluded.inside) return failPeer("certificate name is within an excluded subtree");
-    if (constraints_.HasPermitted && !locate(name, constraints_.Permitted, permitted)) return false;
+    if (constraints_.HasPermitted &&
+        !locate(name, constraints_.Permitted, Extent::kAll, permitted)) {
+      return false;
+    }
     return !permitted.constrained || permitted.inside ||
            failPeer("certificate name is outside all permitted subtrees");
   }
 
-  bool locate(const zx509genname& name, zx509subtreecursor list, Position& position) {
+  bool locate(const zx509genname& name, zx509subtreecursor list, Extent extent,
+              Position& position) {
     return forAll(list, zrtX509SubtreeRead, [&](const zx509subtree& subtree) -> bool {
       if (!effort_.spend(2 * subtree.Raw.Size + name.Value.Size)) return false;
       if (subtree.Base.Type != name.Type) return true;
@@ -145,7 +156,7 @@ class ConstraintChecker {
         return kCheck.fail(ZERR_UNSUPPORTED, X509_ERROR_NAME_CONSTRAINTS,
                            "non-default GeneralSubtree distance is not supported");
       }
-      zx509result within = nameWithin(name, subtree.Base, effort_);
+      zx509result within = nameWithin(name, subtree.Base, extent, effort_);
       position.constrained = true;
       position.inside |= within == X509_VALUE;
       return within != X509_ERROR;
@@ -172,7 +183,7 @@ using namespace zrt::x509;
 zx509result zrtX509GeneralNameWithin(const zx509genname* name, const zx509genname* base) {
   if (!name || !base || !isValid(name->Value) || !isValid(base->Value)) return badArgument();
   Effort effort(kWithin, X509_ERROR_NAME_CONSTRAINTS);
-  return name->Type == base->Type ? nameWithin(*name, *base, effort) : X509_DONE;
+  return name->Type == base->Type ? nameWithin(*name, *base, Extent::kAll, effort) : X509_DONE;
 }
 
 bool zrtX509NameConstraintsCheck(const zx509nameconstraints* constraints, const zx509cert* cert) {

@@ -32,11 +32,10 @@ bool hasGeneralNameShape(const Der& value, NameForm form) {
 bool checkBase(const DerCall& op, const zx509genname& base) {
   std::string_view text = asText(base.Value);
   bool valid = true;
-  if (base.Type == X509_NAME_DNS) {
-    valid = dnsName(text).has_value();
-  } else if (base.Type == X509_NAME_EMAIL && text.find('@') != text.npos) {
+  if (base.Type == X509_NAME_EMAIL && text.find('@') != text.npos) {
     valid = splitMailbox(text).has_value();
-  } else if (base.Type == X509_NAME_EMAIL || base.Type == X509_NAME_URI) {
+  } else if (base.Type == X509_NAME_EMAIL || base.Type == X509_NAME_URI ||
+             base.Type == X509_NAME_DNS) {
     valid = dnsName(text.substr(text.starts_with('.'))).has_value();
   }
   return valid || op.failPeer(X509_ERROR_NAME_CONSTRAINTS,

@@ -51,6 +51,8 @@ TEST(Name, IsAListOfSets) {
   EXPECT_EQ(equal(name, sequence(rdn({dc("Test")}))), "no");
   EXPECT_EQ(equal(name, sequence(rdn({cn("x")}) + rdn({dc("-")}))),
             "domainComponent is not one RFC 4519 label");
+  EXPECT_EQ(equal(sequence(rdn({dc("a_b")})), sequence(rdn({dc("a_b")}))),
+            "domainComponent is not one RFC 4519 label");
 
   auto within = [&](const std::string& base) {
     return outcome(zrtX509NameWithin(bytesView(name), bytesView(sequence(base))));
@@ -65,21 +67,23 @@ TEST(Name, IsAListOfSets) {
 }
 
 TEST(Host, MatchesAlternativeNamesOnly) {
-  std::string names = der(0x82, "bad_name.test") + der(0x82, "*.Example.test") + der(0x82, "1234") +
-                      der(0x82, "192.0.2.9") + der(0x81, "mail.test") +
+  std::string names = der(0x82, "bad name.test") + der(0x82, "*.Example.test") + der(0x82, "1234") +
+                      der(0x82, "auth_service") + der(0x82, "192.0.2.9") + der(0x81, "mail.test") +
                       der(0x87, fromHex("c0000201")) + der(0x87, std::string(15, 0) + '\1');
   Parsed cert({.extensions = extension(oid::kSubjectAltName, sequence(names))});
   auto match = [&](std::string_view host) {
     return outcome(zrtX509MatchHost(&cert, strView(host), nullptr));
   };
-  for (cstr host : {"a.example.test", "A.EXAMPLE.test.", "1234", "192.0.2.1", "::1", "[0::1]"}) {
+  for (cstr host : {"a.example.test", "A.EXAMPLE.test.", "_a_.example.test", "Auth_service", "1234",
+                    "192.0.2.1", "::1", "[0::1]"}) {
     EXPECT_EQ(match(host), "yes") << host;
   }
-  for (cstr host : {"example.test", "a.b.example.test", "aexample.test", "mail.test", "subject",
-                    "192.0.2.9", "::ffff:192.0.2.1", "49.50.51.52"}) {
+  for (cstr host :
+       {"example.test", "a.b.example.test", "aexample.test", "mail.test", "subject", "auth-service",
+        "authXservice", "192.0.2.9", "::ffff:192.0.2.1", "49.50.51.52"}) {
     EXPECT_EQ(match(host), "no") << host;
   }
-  for (cstr host : {"", "*.example.test", "bad_name.test", "a..test", "[192.0.2.1]", "[::1"}) {
+  for (cstr host : {"", "*.example.test", "bad name.test", "a..test", "[192.0.2.1]", "[::1"}) {
     EXPECT_EQ(match(host), "reference host is not a valid DNS name or IP address") << host;
   }
   EXPECT_EQ(match("192.0.2"), "reference host is not a valid numeric IP address");
@@ -101,7 +105,15 @@ TEST(NameConstraints, EachTypeOfNameHasItsSubtrees) {
   } kCases[] = {
       {X509_NAME_DNS, "A.example.test", "example.TEST", "yes"},
       {X509_NAME_DNS, "badexample.test", "example.test", "no"},
-      {X509_NAME_DNS, "*.example.test", "example.test", kInvalid},
+      {X509_NAME_DNS, "a_b.example.test", ".example.test", "yes"},
+      {X509_NAME_DNS, "example.test", ".example.test", "no"},
+      {X509_NAME_DNS, "*.example.test", "example.test", "yes"},
+      {X509_NAME_DNS, "*.example.test", ".example.test", "yes"},
+      {X509_NAME_DNS, "*.a.example.test", "example.test", "yes"},
+      {X509_NAME_DNS, "*.example.test", "a.example.test", "no"},
+      {X509_NAME_DNS, "*.badexample.test", "example.test", "no"},
+      {X509_NAME_DNS, "*a.example.test", "example.test", kInvalid},
+      {X509_NAME_DNS, "*", "example.test", kInvalid},
       {X509_NAME_EMAIL, "\"a@\\\"\"@B.test", "b.test", "yes"},
       {X509_NAME_EMAIL, "a@c.b.test", "b.test", "no"},
       {X509_NAME_EMAIL, "a@b.test", ".b.test", "no"},
@@ -115,13 +127,56 @@ TEST(NameConstraints, EachTypeOfNameHasItsSubtrees) {
       {X509_NAME_URI, "urn:x://b.test", "b.test", kInvalid},
       {X509_NAME_IP, fromHex("c00002ff"), fromHex("c0000200ffffff00"), "yes"},
       {X509_NAME_IP, fromHex("c00003ff"), fromHex("c0000200ffffff00"), "no"},
-      {X509_NAME_IP, std::string(16, 0), std::string(8, 0), kInvalid},
+      {X509_NAME_IP, std::string(16, 0), std::string(8, 0), "no"},
+      {X509_NAME_IP, std::string(4, 0), std::string(32, 0), "no"},
+      {X509_NAME_IP, std::string(4, 0), std::string(4, 0), kInvalid},
+      {X509_NAME_IP, std::string(5, 0), std::string(8, 0), kInvalid},
       {X509_NAME_REGISTERED_ID, "*", "*",
        "the constrained GeneralName form has no RFC 5280 matching rules"},
   };
   for (const auto& row : kCases) {
     zx509genname name{row.type, {}, bytesView(row.name)}, base{row.type, {}, bytesView(row.base)};
     EXPECT_EQ(outcome(zrtX509GeneralNameWithin(&name, &base)), row.expected) << row.name;
+  }
+}
+
+TEST(NameConstraints, EachNameMustBePermittedAndNoPartOfItExcluded) {
+  constexpr cstr kOutside = "certificate name is outside all permitted subtrees";
+  constexpr cstr kExcluded = "certificate name is within an excluded subtree";
+  auto dns = [](cstr name) { return der(0x82, name); };
+  auto ip = [](cstr hex) { return der(0x87, fromHex(hex)); };
+  const std::string tenNet = ip("0a000000ff000000"), ten = ip("0a010203");
+  const std::string allIpv6 = der(0x87, std::string(32, 0)), ipv6 = der(0x87, std::string(16, 1));
+  const struct {
+    std::string permitted, excluded, names;
+    cstr expected;
+  } kCases[] = {
+      {tenNet, allIpv6, ten, "ok"},
+      {tenNet, allIpv6, ipv6, kExcluded},
+      {tenNet, "", ipv6, kOutside},
+      {allIpv6, "", ten, kOutside},
+      {tenNet, allIpv6, ip("0b010203"), kOutside},
+      {dns("a.test"), "", dns("*.a.test") + ten, "ok"},
+      {dns(".a.test"), "", dns("*.a.test"), "ok"},
+      {dns("b.a.test"), "", dns("*.a.test"), kOutside},
+      {dns("a.test"), "", dns("*.test"), kOutside},
+      {"", dns("b.a.test"), dns("*.a.test"), kExcluded},
+      {"", dns(".a.test"), dns("*.a.test"), kExcluded},
+      {"", dns("a.test"), dns("*.b.a.test"), kExcluded},
+      {"", dns(".b.a.test"), dns("*.a.test"), "ok"},  // It covers b.a.test, but nothing below.
+      {"", dns("c.b.a.test"), dns("*.a.test"), "ok"},
+      {"", dns("b.test"), dns("*.a.test"), "ok"},
+  };
+  for (const auto& row : kCases) {
+    std::string fields;
+    if (!row.permitted.empty()) fields += der(0xA0, sequence(row.permitted));
+    if (!row.excluded.empty()) fields += der(0xA1, sequence(row.excluded));
+    const std::string encoding = sequence(fields);
+    Parsed cert({.extensions = extension(oid::kSubjectAltName, sequence(row.names))});
+    zx509nameconstraints constraints;
+    ASSERT_TRUE(zrtX509NameConstraintsParse(bytesView(encoding), &constraints)) << takeMessages();
+    EXPECT_EQ(outcome(zrtX509NameConstraintsCheck(&constraints, &cert)), row.expected)
+        << &row - kCases;
   }
 }
 

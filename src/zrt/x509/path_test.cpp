@@ -154,8 +154,7 @@ TEST(IssuerMatch, WhatCannotBeComparedIsEqualOnlyToItself) {
       kNothingValid + std::string("certificate path violates a NameConstraints policy: ");
   const Credential& root =
       authority("Top", nullptr, "nameConstraints=critical,permitted;DNS:a.test");
-  const Credential& middle =
-      authority("Middle", &root, "nameConstraints=critical,excluded;DNS:x.a.test");
+  const Credential& middle = authority("Middle", &root, "nameConstraints=excluded;DNS:x.a.test");
   EXPECT_EQ(verify(factory_.server("w.a.test", middle), {&middle}, {&root}), "2");
   EXPECT_EQ(verify(factory_.server("b.test", middle), {&middle}, {&root}),
             violation + "certificate name is outside all permitted subtrees");
