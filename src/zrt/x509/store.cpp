@@ -48,8 +48,14 @@ bool insertBlock(zx509store& store, const zpemblock& block) {
   return has(store, {der.get(), size}) || insert(store, std::move(der), size, kAddPem);
 }
 
+// Some editors begin a file with it, and a PEM block must begin its line.
+std::string_view withoutByteOrderMark(std::string_view text) {
+  constexpr std::string_view kMark = "\xEF\xBB\xBF";
+  return text.substr(text.starts_with(kMark) ? kMark.size() : 0);
+}
+
 bool forEachCertificate(std::string_view text, auto visit) {
-  zpemcursor cursor{strView(text), 0};
+  zpemcursor cursor{strView(withoutByteOrderMark(text)), 0};
   zpemblock block;
   while (zpemresult result = zrtPemRead(&cursor, &block)) {
     if (result == ZPEM_ERROR) {
@@ -69,9 +75,9 @@ bool importPem(zx509store& store, std::string_view text) {
 
 // A certificate in DER starts with the tag of a SEQUENCE, and could hold any text.
 bool isPem(std::string_view content) {
-  return content[0] != 0x30 &&
-         (content.starts_with("-----BEGIN ") || content.find("\n-----BEGIN ") != content.npos ||
-          content.find("\r-----BEGIN ") != content.npos);
+  return content[0] != 0x30 && (withoutByteOrderMark(content).starts_with("-----BEGIN ") ||
+                                content.find("\n-----BEGIN ") != content.npos ||
+                                content.find("\r-----BEGIN ") != content.npos);
 }
 
 bool importFile(zx509store& store, cstr path) {

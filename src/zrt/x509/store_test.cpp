@@ -43,6 +43,14 @@ TEST(Store, ImportsAllOrNothingAndNothingTwice) {
   EXPECT_TRUE(zrtX509StoreSource(store.get(), nullptr, 0, &source) && source.AnchorCount == 3);
 }
 
+TEST(Store, AByteOrderMarkHidesNoRoot) {
+  TempDir dir;
+  const std::string text = "\xEF\xBB\xBF" + pem(rootNamed("a")), path = dir.write("bundle", text);
+  StorePtr fromText(zrtX509StoreCreate()), fromFile(zrtX509StoreCreate());
+  EXPECT_TRUE(zrtX509StoreAddPem(fromText.get(), text.data(), text.size(), nullptr));
+  EXPECT_TRUE(zrtX509StoreAddFile(fromFile.get(), path.c_str(), nullptr));
+}
+
 TEST(Store, TheEnvironmentCanReplaceTheSystemsRoots) {
   TempDir dir;
   const std::string path = dir / "bundle";
