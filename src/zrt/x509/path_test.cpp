@@ -105,13 +105,13 @@ TEST_F(Paths, TheSearchBacksOutOfDeadEnds) {
             "2");
   EXPECT_EQ(
       search_.run(root_.parsed, {}, {&root_.parsed}),
-      kNothingValid + std::string("the trust anchor certificate must not appear in the path"));
+      kNothingValid + std::string("a trusted certificate can't vouch for itself: have it issued "
+                                  "by an authority of your own, and trust that one"));
   search_.capacity = 1;
   EXPECT_EQ(search_.run(leaf.parsed, {&middle.parsed}, {&root_.parsed}),
             "path output capacity is too small");
 }
 
-TEST_F(Paths, ConstraintsOfAnchorsAndAuthoritiesApply) {
 // Names are compared after Unicode 3.2, which knows no such character.
 TEST_F(Paths, AnAuthorityMayHaveANameThatCannotBeCompared) {
   const Credential& root = factory_.authority("Dev \U0001F3E2");
@@ -150,6 +150,7 @@ TEST(IssuerMatch, WhatCannotBeComparedIsEqualOnlyToItself) {
   }
 }
 
+TEST_F(Paths, ConstraintsOfAnchorsAndAuthoritiesApply) {
   const std::string violation =
       kNothingValid + std::string("certificate path violates a NameConstraints policy: ");
   const Credential& root =

@@ -9,6 +9,9 @@ namespace zrt::x509 {
 namespace {
 
 constexpr DerCall kPath{"x509-path"};
+constexpr cstr kOwnAnchor =
+    "a trusted certificate can't vouch for itself: have it issued by an authority of your own, and "
+    "trust that one";
 constexpr uint32 kAllFlags =
     X509_PATH_REQUIRE_KEY_USAGE | X509_PATH_REQUIRE_PURPOSE | X509_PATH_ALLOW_SHA1;
 
@@ -71,7 +74,8 @@ class PathValidator {
     }
     if (repeated == X509_VALUE) return failPeer("a certificate appears more than once in the path");
     if (sameBytes(cert.Raw, anchor_.Certificate)) {
-      return failPeer("the trust anchor certificate must not appear in the path");
+      return failPeer(index == 0 ? kOwnAnchor
+                                 : "the trust anchor certificate must not appear in the path");
     }
     if (!zrtX509ValidAt(&cert, config_.Time)) {
       return failPeer("certificate is not valid at the requested time");
