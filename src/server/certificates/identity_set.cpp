@@ -3,7 +3,6 @@
 #include "server/certificates/pem_identity.h"
 #include "server/certificates/secret_file.h"
 #include "server/certificates/stand_in.h"
-#include "zrt/http/list.h"
 
 namespace cvn {
 namespace {
@@ -30,20 +29,6 @@ tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
   return makeIdentity(chain, key.text(), problem);
 }
 
-// The domain names of a "tcp" server's hosts have not been checked.
-bool isAmong(std::string_view name, cstr domains) {
-  http::Scanner list(domains ? domains : "");
-  do {
-    std::string_view item = http::trimOws(list.takeWhile([](char c) { return c != ';'; }));
-    zhttpauthority parsed;
-    if (zrtHttpHostParse(strView(item), &parsed) && !(parsed.Flags & ZHTTP_AUTHORITY_HAS_PORT) &&
-        ascii::equalFold(asText(parsed.Host), name)) {
-      return true;
-    }
-  } while (list.take(';'));
-  return false;
-}
-
 }  // namespace
 
 bool IdentitySet::load(CVN_ServerInfo& server, Problem& problem) {
@@ -56,18 +41,24 @@ bool IdentitySet::load(CVN_ServerInfo& server, Problem& problem) {
     Problem unusable;
     tls::IdentityPtr identity = stand_in::unless(loadIdentity(host, unusable), host, unusable);
     if (!identity) return problem.set("%s", unusable.text());
-    if (!entries_.push({host.Host, std::move(identity)})) return problem.outOfMemory();
+    if (!add(host.Host, std::move(identity))) return problem.outOfMemory();
   }
   return true;
 }
 
+bool IdentitySet::add(cstr domains, tls::IdentityPtr identity) {
+  uint32 index = identities_.size();
+  return identities_.push(std::move(identity)) &&
+         forEachDomain(domains ? domains : "", [&](std::string_view item) {
+           std::string_view name = domainIn(item);
+           return name.empty() || domains_.add(name, index);
+         });
+}
+
 tls::IdentityPtr IdentitySet::select(std::string_view serverName) const {
   if (empty()) return nullptr;
-  IsolateError isolated;
-  auto named = [&](const Entry& each) { return isAmong(serverName, each.domains); };
-  const Entry* found = serverName.empty() ? entries_.end() : std::ranges::find_if(entries_, named);
-  if (found == entries_.end()) found = entries_.begin();
-  return tls::IdentityPtr(zrtTlsIdentityRetain(found->identity.get()));
+  const auto* domain = domains_.find(serverName);
+  return tls::IdentityPtr(zrtTlsIdentityRetain(identities_[domain ? domain->host : 0].get()));
 }
 
 }  // namespace cvn

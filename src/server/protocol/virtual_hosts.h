@@ -2,13 +2,14 @@
 #pragma once
 
 #include "server/config/config.h"
+#include "server/config/domain_table.h"
 #include "server/protocol/verdict.h"
 
 namespace cvn {
 
 class VirtualHosts {
  public:
-  // Collects the aliases of the enabled hosts, borrowing the records' texts.
+  // Collects the domain names of the enabled hosts, borrowing the records' texts.
   bool build(CVN_ServerInfo& server, Problem& problem);
 
   // Finds the host, where ports play no part, and parses the target. Refuses with 400 a request
@@ -17,15 +18,9 @@ class VirtualHosts {
                 uint32& host) const;
 
  private:
-  struct Alias {
-    std::string_view name;
-    uint32 host;
-  };
+  bool add(std::string_view item, std::span<CVN_HostInfo> hosts, uint32 host, Problem& problem);
 
-  bool add(std::string_view text, std::span<CVN_HostInfo> hosts, uint32 host, Problem& problem);
-  const Alias* find(std::string_view name) const;
-
-  zrt::Vector<Alias> aliases_;  // In the order of their names.
+  DomainTable domains_;
   bool hasDefault_ = false;
 };
 
