@@ -122,6 +122,12 @@ class Tls(ReloadTest):
         self.assertEqual(self.connect().get("/version").body, b"1")
         self.assertIn(server.stop().count("[cvn] tls handshake failed: "), range(8, 20))
 
+    def test_an_oversized_hello_is_refused_by_its_header(self):
+        self.start_tls()
+        header = b"\x16\x03\x01\x00\x04\x01" + (65_536).to_bytes(3, "big")
+        alert = b"\x15\x03\x03\x00\x02\x02\x50"
+        self.assertEqual(Client(self.tls_port).send(header).rest(), alert)
+
     def test_a_tcp_script_serves_both_endpoints(self):
         self.tls_port = self.reserve_port()
         raw = self.service("raw", port=self.reserve_port(), **self.with_tls(self.tls_port))
