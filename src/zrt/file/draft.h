@@ -8,6 +8,8 @@
 
 namespace zrt::file {
 
+inline constexpr cstr kWritePrefix = ".zrt-write-";
+
 class Draft {
  public:
   Draft(platform::Place target, cstr prefix, uint32 mode) : target_(target) {

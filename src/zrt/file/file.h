@@ -54,8 +54,11 @@ Owned<uint8> readToEnd(zfile* file, size_t limit, size_t* size);
 // zrtFileWriteAllFlags with the mode of a file that is created.
 bool writeFile(cstr path, zbytesview data, uint32 flags, uint32 mode);
 // zrtFileWriteAtomic with a mode. A replaced file loses the read and write permissions that `mode`
-// lacks, so this is the way to store a secret.
-bool writeFileAtomic(cstr path, zbytesview data, uint32 mode);
+// lacks, so this is the way to store a secret. A link gives way, as it does to a move, or is
+// refused.
+bool writeFileAtomic(cstr path, zbytesview data, uint32 mode, bool overLink = true);
+// Deletes what crashes have left of atomic writes. Nobody else may be writing in the directory.
+void removeWriteDrafts(cstr directory);
 
 // zrtFileTemp with a mode. An empty path is the place's own start, and `path` starts there too.
 FilePtr createTempFile(platform::Place directory, cstr prefix, cstr suffix, uint32 mode,

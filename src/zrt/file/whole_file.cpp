@@ -52,18 +52,19 @@ bool writeFile(cstr path, zbytesview data, uint32 flags, uint32 mode) {
          zrtClose(file.release());
 }
 
-bool writeFileAtomic(cstr path, zbytesview data, uint32 mode) {
+bool writeFileAtomic(cstr path, zbytesview data, uint32 mode, bool overLink) {
   if (!isValid(data)) return fail(ZERR_ARGUMENT);
   zfileinfo info;
   bool exists;
   if (!zrtPathStatOrMissing(path, false, &exists, &info)) return false;
+  if (exists && overLink) exists = info.Type != ZFILE_TYPE_LINK;
   if (exists && info.Type != ZFILE_TYPE_FILE) {
     return kFileErrors.fail(ZERR_TYPE, ZFILE_ERROR_MOVE, "publish",
                             "the atomic write target is not a regular file");
   }
 
   // A new file is created with its final mode, which lets the system apply the umask.
-  Draft draft(path, ".zrt-write-", exists ? kPrivateFileMode : mode);
+  Draft draft(path, kWritePrefix, exists ? kPrivateFileMode : mode);
   if (!draft.file() || !zrtWriteFull(draft.file(), data.Data, data.Size, nullptr) ||
       (exists && !draft.resemble(path, kSharedFileMode & ~mode)) || !zrtFlush(draft.file()) ||
       !draft.close()) {
@@ -72,6 +73,17 @@ bool writeFileAtomic(cstr path, zbytesview data, uint32 mode) {
   if (!exists) return checkRename(draft.publish(true));
   return kFileErrors.check(draft.publish(true), ZFILE_ERROR_MOVE, "publish",
                            "failed to atomically replace the target file");
+}
+
+void removeWriteDrafts(cstr directory) {
+  platform::Listing listing;
+  if (listing.open(directory) != 0) return;
+  cstr name;
+  for (zfiletype type; listing.next(&name, &type) == 0 && name;) {
+    if (std::string_view(name).starts_with(kWritePrefix)) {
+      platform::removeFile(listing.placeOf(name));
+    }
+  }
 }
 
 }  // namespace zrt::file
@@ -105,5 +117,5 @@ bool zrtFileWriteAllFlags(cstr path, zbytesview data, uint32 flags) {
 }
 
 bool zrtFileWriteAtomic(cstr path, zbytesview data) {
-  return writeFileAtomic(path, data, kSharedFileMode);
+  return writeFileAtomic(path, data, kSharedFileMode, false);
 }

@@ -67,6 +67,9 @@ TEST_F(WholeFile, AtomicWriteKeepsTheModeUnlessItStoresASecret) {
   zrtLinkCreate("f", other.c_str(), false);
   EXPECT_FAILS(zrtFileWriteAtomic(other.c_str(), {}), ZERR_TYPE,
                "the atomic write target is not a regular file");
+  ASSERT_TRUE(writeFileAtomic(other.c_str(), bytesView("new"), kPrivateFileMode));
+  EXPECT_EQ(stat(other).Mode, 0600u);
+  EXPECT_EQ(dir.read("f"), "key");
   EXPECT_EQ(entryCount(), 2u);
 }
 
