@@ -7,22 +7,6 @@
 namespace zrt::acme {
 namespace {
 
-constexpr int kRolloverAttempts = 3;
-
-// The client's token is for issuances. If it cut a rollover short, nobody would know which key the
-// CA has.
-class Uncancelled {
- public:
-  explicit Uncancelled(zacmeclient& client)
-      : client_(client), token_(std::exchange(client.pCancel, nullptr)) {}
-  Uncancelled(const Uncancelled&) = delete;
-  ~Uncancelled() { client_.pCancel = token_; }
-
- private:
-  zacmeclient& client_;
-  zcancel* const token_;
-};
-
 // The new key signs who it is to replace, and the old key signs that.
 bool changeKey(zacmeclient& client, const zacmees256key& newKey) {
   StringBuilder change, inner;
@@ -34,15 +18,14 @@ bool changeKey(zacmeclient& client, const zacmees256key& newKey) {
   if (change.failed() || !appendJws(inner, newKey, {.url = client.sKeyChange}, change.view())) {
     return false;
   }
-  for (int attempt = 0; attempt < kRolloverAttempts; attempt++) {
-    Response response;
-    if (!postOnce(client, client.sKeyChange, inner.view(), response)) return false;
-    if (hasProblem(response, "badNonce")) continue;
-    return response.status == 200 ||
-           flow::kAccount.fail(ZERR_PROTOCOL, "acme rollover status=%u body=%.150s",
-                               response.status, response.body.c_str());
+  Response response;
+  if (!post(client, client.sKeyChange, inner.view(), response)) return false;
+  if (hasProblem(response, "badNonce")) {
+    return flow::kNonce.fail(ZERR_PROTOCOL, "acme rollover nonce retries exhausted");
   }
-  return flow::kNonce.fail(ZERR_PROTOCOL, "acme rollover nonce retries exhausted");
+  return response.status == 200 ||
+         flow::kAccount.fail(ZERR_PROTOCOL, "acme rollover status=%u body=%.150s", response.status,
+                             response.body.c_str());
 }
 
 }  // namespace

@@ -50,15 +50,16 @@ bool order(const std::string& verb, const Words& names) {
       setting("url"), setting("account"), {setting("kid"), setting("hmac")}, setting("email")};
   cstr resolver = setting("resolver");
   if (!resolver) std::abort();  // The default ones are on the Internet.
+  uint32 patience = number("patience");
   zacmeissuegrant grant{};
   bool done, renewed = true;
   if (verb == "create") {
     zacmeclientconfig config{&account, setting("roots"), nullptr,        0,      &resolver, 1,
-                             0,        number("budget"), setting("key"), gCancel};
+                             patience, number("budget"), setting("key"), gCancel};
     zrtAcmeClientDestroy(gClient);
     return (gClient = zrtAcmeClientCreate(&config)) && (gResult = gClient->sKid, true);
   } else if (verb == "obtain") {
-    zacmeobtainconfig config{&account, setting("roots"), nullptr, 0, &resolver, 1};
+    zacmeobtainconfig config{&account, setting("roots"), nullptr, 0, &resolver, 1, patience};
     config.sStoreRoot = setting("store");
     config.iRenewalDays = number("days");
     done = zrtAcmeObtain(&config, domains.data(), domains.size(), &kAsking, &grant, &renewed);

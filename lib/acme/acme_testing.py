@@ -101,6 +101,7 @@ class Pebble:
     def __init__(self, stack, identity, dns, rejected_nonces=0):
         port, self.control = reserve_port(stack), reserve_port(stack)
         self.url, self.roots = f"https://localhost:{port}/dir", identity.root
+        self.port, self.identity = port, identity
         config = identity.root.with_name(f"pebble-{port}.json")
         config.write_text(json.dumps({"pebble": {
             "listenAddress": f"127.0.0.1:{port}",
@@ -114,13 +115,19 @@ class Pebble:
               PEBBLE_VA_NOSLEEP="1", PEBBLE_ALTERNATE_ROOTS="1", PEBBLE_AUTHZREUSE="0",
               PEBBLE_WFE_NONCEREJECT=str(rejected_nonces))
 
-    def get(self, path):
+    def ask(self, method, path, body=None, headers={}, port=None):
+        """Gives what `serve` wants of an answer."""
         context = ssl.create_default_context(cafile=self.roots)
-        connection = http.client.HTTPSConnection("127.0.0.1", self.control, context=context)
-        connection.request("GET", path)
-        body = connection.getresponse().read().decode()
+        connection = http.client.HTTPSConnection("127.0.0.1", port or self.port, context=context)
+        connection.request(method, path, body, headers)
+        response = connection.getresponse()
+        fields = {name: text for name, text in response.getheaders() if name != "Transfer-Encoding"}
+        answer = response.status, response.read(), fields
         connection.close()
-        return body
+        return answer
+
+    def get(self, path):
+        return self.ask("GET", path, port=self.control)[1].decode()
 
 
 def serve(stack, answer, identity=None, port=0):

@@ -1,7 +1,7 @@
 // Making a client: its key, the CA's directory, and the account.
 #include "acme/jose.h"
 #include "acme/keys.h"
-#include "acme/signed_request.h"
+#include "acme/waiting.h"
 #include "zrt/codec.h"
 #include "zrt/core/concat.h"
 
@@ -21,7 +21,7 @@ bool takeAccountKey(zacmeclient& client, cstr pem) {
 
 bool readDirectory(zacmeclient& client) {
   Response response;
-  if (!exchange(client.Http, {"GET", client.sDirectoryUrl}, response)) {
+  if (!get(client, client.sDirectoryUrl, response)) {
     return flow::kDirectory.wrapAs(ZERR_IO, "acme client directory fetch failed");
   }
   if (response.status != 200) {
@@ -66,11 +66,25 @@ bool describeAccount(StringBuilder& payload, const zacmeclient& client,
   return !payload.failed();
 }
 
+// A binding may be good only once, so it is left for when the CA doesn't know the account.
+bool findAccount(zacmeclient& client) {
+  IsolateError quiet;
+  Response response;
+  return post(client, client.sNewAccount, R"({"onlyReturnExisting":true})", response) &&
+         response.status == 200 && keep(client.sKid, response.field("Location"));
+}
+
 bool registerAccount(zacmeclient& client, const zacmeaccountconfig& account) {
+  if (hasText(account.sAccountKeyPem) && hasText(account.Eab.sKid) && findAccount(client)) {
+    return true;
+  }
   StringBuilder payload;
   if (!describeAccount(payload, client, account)) return false;
   Response response;
-  if (!post(client, client.sNewAccount, payload.view(), response)) {
+  // The nonce comes first, because that can still be cancelled.
+  bool prepared = get(client, client.sNewNonce, response);
+  Uncancelled registration(client);
+  if (!prepared || !post(client, client.sNewAccount, payload.view(), response)) {
     return flow::kAccount.wrapAs(ZERR_PROTOCOL, "acme client new-account post failed");
   }
   if (response.status != 200 && response.status != 201) {
@@ -102,8 +116,21 @@ void takeWaits(zacmeclient& client, const zacmeclientconfig& config) {
   client.uPropagateTimeoutMs =
       config.uPropagateTimeoutMs ? config.uPropagateTimeoutMs : ZACME_FLOW_PROPAGATE_TIMEOUT_MS;
   client.uIssueTimeoutUs = config.uIssueTimeoutUs;
-  // Not sooner: an account whose registration is cut short would be lost, with its binding.
   client.pCancel = config.pCancel;
+}
+
+// The client is empty, but for its waits.
+bool open(zacmeclient& client, znetengine* borrowed, cstr caPem, const zacmeaccountconfig& account,
+          uint64 timeoutUs) {
+  if (!hasText(account.sDirectoryUrl)) {
+    return flow::kArgument.refuse("acme client init requires client and account config");
+  }
+  if (!keep(client.sDirectoryUrl, account.sDirectoryUrl)) {
+    return flow::kArgument.refuse("acme client directory url too long");
+  }
+  return zacmeHttpInit(&client.Http, borrowed, caPem, timeoutUs) &&
+         takeAccountKey(client, account.sAccountKeyPem) && readDirectory(client) &&
+         registerAccount(client, account);
 }
 
 }  // namespace
@@ -124,18 +151,13 @@ void zrtAcmeClientConfigInit(zacmeclientconfig* config) {
 
 bool zacmeClientInit(zacmeclient* client, znetengine* borrowed, cstr caPem,
                      const zacmeaccountconfig* account, uint64 timeoutUs) {
-  if (!client || !account || !hasText(account->sDirectoryUrl)) {
+  if (!client || !account) {
     return flow::kArgument.refuse("acme client init requires client and account config");
   }
   *client = {};
-  if (!keep(client->sDirectoryUrl, account->sDirectoryUrl)) {
-    return flow::kArgument.refuse("acme client directory url too long");
-  }
-  bool ready = zacmeHttpInit(&client->Http, borrowed, caPem, timeoutUs) &&
-               takeAccountKey(*client, account->sAccountKeyPem) && readDirectory(*client) &&
-               registerAccount(*client, *account);
-  if (!ready) zacmeClientUnit(client);
-  return ready;
+  if (open(*client, borrowed, caPem, *account, timeoutUs)) return true;
+  zacmeClientUnit(client);
+  return false;
 }
 
 void zacmeClientUnit(zacmeclient* client) {
@@ -150,14 +172,13 @@ zacmeclient* zrtAcmeClientCreate(const zacmeclientconfig* config) {
     return flow::kArgument.refuse("acme client create requires config with account");
   }
   Handle<zacmeclient, zrtAcmeClientDestroy> client(new (onHeap()) zacmeclient{});
-  if (!client ||
-      !zacmeClientInit(client.get(), config->pBorrowedEngine, config->sCaPem, config->pAccount,
-                       config->uTimeoutUs) ||
-      !takeCertKey(*client, config->sCertKeyPem)) {
-    return nullptr;
-  }
+  if (!client) return nullptr;
   takeWaits(*client, *config);
-  return client.release();
+  Budget budget(*client);
+  bool ready =
+      takeCertKey(*client, config->sCertKeyPem) &&
+      open(*client, config->pBorrowedEngine, config->sCaPem, *config->pAccount, config->uTimeoutUs);
+  return ready ? client.release() : nullptr;
 }
 
 void zrtAcmeClientDestroy(zacmeclient* client) {

@@ -3,11 +3,15 @@ import base64
 import hashlib
 import json
 import re
+import socket
 import sys
 import tempfile
 import threading
+import time
 import unittest
+from concurrent.futures import ThreadPoolExecutor
 from contextlib import ExitStack
+from itertools import product
 from pathlib import Path
 
 from acme_testing import (EAB_HMAC, EAB_KID, PATIENCE, Dns, Failure, Pebble, Probe, is_pair,
@@ -18,8 +22,8 @@ NEW_EC_KEY = "ecparam -genkey -name prime256v1".split()
 
 
 def names_of(chain):
-    text = openssl("x509", "-noout", "-ext", "subjectAltName", text=chain)
-    return sorted(re.findall(r"DNS:([^,\s]+)", text))
+    text = openssl("x509", "-noout", "-ext", "subjectAltName", text=chain).lower()
+    return sorted(re.findall(r"dns:([^,\s]+)", text))
 
 
 class ClientTest(unittest.TestCase):
@@ -33,7 +37,8 @@ class ClientTest(unittest.TestCase):
         self.folder = Path(self.enterContext(tempfile.TemporaryDirectory()))
         self.store = self.folder / "store"
         self.probe = Probe(self.stack, BUILD, self.dns.add, self.dns.remove)
-        self.probe.set(resolver=self.dns.address, store=self.store)
+        # The records show at once, so there is no need to wait and to ask.
+        self.probe.set(resolver=self.dns.address, store=self.store, patience=1)
 
     def tearDown(self):
         self.assertEqual(self.dns.values, [])
@@ -62,7 +67,7 @@ class WithPebble(ClientTest):
 
     def test_the_life_of_an_account(self):
         self.probe.set(email="admin@a.test")
-        renewed, chain, key = self.probe("obtain", "a.test", "*.a.test", "a.test")
+        renewed, chain, key = self.probe("obtain", "a.test", "*.a.test", "A.test")
         self.assertEqual((renewed, set(names_of(chain))), ("1", {"a.test", "*.a.test"}))
         self.verify(chain, 0)
         self.assertTrue(is_pair(chain, key))
@@ -130,6 +135,39 @@ class WithPebble(ClientTest):
         self.probe.provider["add"] = displace
         self.fails("authorization status=invalid challenge=.+", "issue", "g.test", "h.test")
 
+    def test_one_failure_at_any_request_costs_no_certificate(self):
+        def issue(failing, lost):
+            """Gives the number of requests, of which that one is refused, or its answer lost."""
+            count, lock = 0, threading.Lock()
+
+            def pass_on(request, body):
+                nonlocal count
+                with lock:
+                    count += 1
+                    fails = count == failing
+                if fails and not lost:
+                    return 503, {"type": "about:blank"}, {"Retry-After": "1"}
+                response = self.ca.ask(request.command, request.path, body, request.headers)
+                assert not (fails and lost)  # Which ends the connection.
+                return response
+
+            with ExitStack() as stack, tempfile.TemporaryDirectory() as store:
+                port = serve(stack, pass_on, self.ca.identity)
+                probe = Probe(stack, BUILD, self.dns.add, self.dns.remove)
+                probe.set(resolver=self.dns.address, store=store, patience=1, roots=self.ca.roots.read_text(),
+                          kid=EAB_KID, hmac=EAB_HMAC, url=f"https://localhost:{port}/dir")
+                try:
+                    self.assertEqual(probe("obtain", f"n{failing}-{lost:d}.test")[0], "1")
+                except Failure as failure:
+                    return failing, lost, str(failure)
+            return count
+
+        requests = issue(0, False)
+        self.assertIsInstance(requests, int, requests)
+        with ThreadPoolExecutor(8) as pool:
+            outcomes = pool.map(issue, *zip(*product(range(1, requests + 1), [False, True])))
+            self.assertEqual([each for each in outcomes if type(each) is tuple], [])
+
     def test_what_a_client_is_refused_for(self):
         p384 = openssl("ecparam", "-genkey", "-name", "secp384r1")
         for name, wrong, right, message in [
@@ -151,13 +189,16 @@ class WithScriptedCa(ClientTest):
     def setUp(self):
         super().setUp()
         self.bad_nonces, self.identifier, self.given, self.used = 0, "a.test", 0, []
-        self.chain, self.is_awake = None, threading.Event()
+        self.chain, self.drips, self.is_awake = None, False, threading.Event()
         self.is_awake.set()
         self.base = f"http://127.0.0.1:{serve(self.stack, self.answer)}"
         self.probe.set(url=self.base + "/directory")
 
     def answer(self, request, body):
         self.is_awake.wait(PATIENCE / 4)  # Less than the client's.
+        while self.drips:  # Until the client leaves.
+            request.wfile.write(b"HTTP/1.1 200 OK\r\n\r\n")
+            time.sleep(0.01)
         self.given += 1
         fields = {"Replay-Nonce": f"n{self.given}", "Location": self.base + "/it"}
         if body:
@@ -184,9 +225,11 @@ class WithScriptedCa(ClientTest):
         self.assertEqual((len(self.used), len(set(self.used))), (8, 8))
 
     def test_the_budget_ends_the_waiting(self):
-        self.probe.set(budget=300_000)("create")
+        self.probe.set(budget=3_000_000)("create")
         self.fails("^acme issue authorization status=null challenge=$", "issue", "a.test")
         self.fails("requires directory revokeCert", "revoke", "x", 0)
+        self.drips = True
+        self.fails("^acme issue new-order post failed$", "issue", "a.test")
 
     def test_a_cancelled_issuance_waits_for_no_answer(self):
         def add(name, value):

@@ -33,11 +33,11 @@ constexpr struct {
     {Outcome::kNoResponse, kProtocol, ZERR_IO, "acme http connection closed before response"},
     {Outcome::kHeadInvalid, kProtocol, ZERR_PROTOCOL, "acme http response head invalid"},
     {Outcome::kHeadTimeout, kProtocol, ZERR_TIMEOUT, "acme http response head timeout"},
-    {Outcome::kHeadTruncated, kProtocol, ZERR_PROTOCOL, "acme http response head truncated"},
+    {Outcome::kHeadTruncated, kProtocol, ZERR_IO, "acme http response head truncated"},
     {Outcome::kBodyPlanFailed, kProtocol, ZERR_PROTOCOL, "acme http response body plan failed"},
     {Outcome::kBodyInvalid, kProtocol, ZERR_PROTOCOL, "acme http response body invalid"},
     {Outcome::kBodyTimeout, kProtocol, ZERR_TIMEOUT, "acme http response body timeout"},
-    {Outcome::kBodyTruncated, kProtocol, ZERR_PROTOCOL, "acme http response body truncated"},
+    {Outcome::kBodyTruncated, kProtocol, ZERR_IO, "acme http response body truncated"},
 };
 
 bool attempt(zacmehttp& http, const Request& request, Response& response) {
@@ -75,7 +75,7 @@ bool exchange(zacmehttp& http, Request request, Response& response) {
   int urlSize = request.url.size();
   for (unsigned number = 1; !attempt(http, request, response); number++) {
     if (number == kAttempts || !mayPass(zrtErrorKind(zrtGetError())) ||
-        zrtCancelRequested(request.cancel)) {
+        zrtCancelRequested(request.cancel) || zrtDeadlineExpired(request.deadline)) {
       return false;
     }
     zrtClearError();

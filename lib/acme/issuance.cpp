@@ -2,6 +2,7 @@
 #include "acme/challenges.h"
 #include "acme/leaf.h"
 #include "acme/waiting.h"
+#include "zrt/core/ascii.h"
 
 namespace zrt::acme {
 namespace {
@@ -38,7 +39,7 @@ class Issuance {
   bool dropRepeats() {
     for (zstrview domain : requested_) {
       bool usable = domain.Data && domain.Size && domain.Size < sizeof(Slot);
-      auto same = [&](zstrview kept) { return asText(kept) == asText(domain); };
+      auto same = [&](zstrview kept) { return ascii::equalFold(asText(kept), asText(domain)); };
       if (usable && std::any_of(domains_.begin(), domains_.end(), same)) continue;
       if (!usable || domains_.size() == kMaxDomains) {
         return flow::kArgument.refuse("acme issue domain list invalid");
@@ -101,18 +102,27 @@ class Issuance {
     if (!makeRequest(payload)) {
       return flow::kFinalize.wrapAs(ZERR_INTERNAL, "acme issue csr build failed");
     }
+    bool accepted = submit(order.finalizeUrl, payload.view());
+    // Even if not: when an answer is lost, the next one says that it's too late to finalize.
+    ErrorPtr refusal(zrtTakeError());
+    order = poll(client_, orderUrl_);
+    if (order.is("valid")) return true;
+    if (accepted) {
+      return flow::kFinalize.fail(ZERR_PROTOCOL, "acme order not valid after finalize (state=%s)",
+                                  order.status);
+    }
+    zrtSetError(refusal.get());
+    return false;
+  }
+
+  bool submit(cstr url, std::string_view request) {
     Response response;
-    if (!post(client_, order.finalizeUrl, payload.view(), response)) {
+    if (!post(client_, url, request, response)) {
       return flow::kFinalize.wrapAs(ZERR_PROTOCOL, "acme issue finalize post failed");
     }
-    if (response.status != 200 && response.status != 201) {
-      return flow::kFinalize.fail(ZERR_PROTOCOL, "acme finalize status=%u body=%.200s",
-                                  response.status, response.body.c_str());
-    }
-    order = poll(client_, orderUrl_);
-    return order.is("valid") ||
-           flow::kFinalize.fail(ZERR_PROTOCOL, "acme order not valid after finalize (state=%s)",
-                                order.status);
+    return response.status == 200 || response.status == 201 ||
+           flow::kFinalize.fail(ZERR_PROTOCOL, "acme finalize status=%u body=%.200s",
+                                response.status, response.body.c_str());
   }
 
   // Whatever passes here will replace a certificate that works.
@@ -165,8 +175,7 @@ bool zacmeClientIssue(zacmeclient* client, const zstrview* domains, size_t count
   if (!client || !domains || !count || !grant || !zrtAcmeDnsProviderValidate(provider)) {
     return flow::kArgument.refuse("acme issue requires client, domains, dns provider and output");
   }
-  client->bIssueDeadline = client->uIssueTimeoutUs != 0;
-  client->IssueDeadline = zrtDeadlineAfter(client->uIssueTimeoutUs);
+  Budget budget(*client);
   FreshError fresh;
   return Issuance(*client, {domains, count}).run(*provider, preferAlternate, *grant);
 }

@@ -1,46 +1,59 @@
 #include "acme/signed_request.h"
 
 #include "acme/jose.h"
+#include "acme/waiting.h"
 
 namespace zrt::acme {
 namespace {
 
-constexpr int kNonceRetries = 3;
+constexpr int kRetries = 3;
+constexpr uint32 kRetryPauseMs = 500;  // Times the number of the retry.
 
-bool fetchNonce(zacmeclient& client) {
-  *client.sNonce = 0;
-  Response response;
-  Request request{.method = "GET", .url = client.sNewNonce, .cancel = client.pCancel};
-  if (!exchange(client.Http, request, response)) return false;
-  keep(client.sNonce, response.field("Replay-Nonce"));
-  return *client.sNonce ||
-         flow::kNonce.fail(ZERR_PROTOCOL, "acme flow new-nonce response missing Replay-Nonce");
+bool insist(const zacmeclient& client, const Response& response, auto ask) {
+  for (int retry = 1; ask(); retry++) {
+    bool inTrouble = response.status >= 500;
+    if (retry > kRetries || !(inTrouble || hasProblem(response, "badNonce"))) return true;
+    if (inTrouble) pause(client, retry * kRetryPauseMs);
+  }
+  return false;
 }
 
-}  // namespace
-
-bool postOnce(zacmeclient& client, std::string_view url, std::string_view payload,
-              Response& response) {
+bool hasTimeLeft(const zacmeclient& client) {
   if (zrtCancelRequested(client.pCancel)) {
     return flow::kProtocol.fail(ZERR_CANCELLED, "acme flow cancelled");
   }
-  if (!*client.sNonce && !fetchNonce(client)) return false;
-  StringBuilder jws;
-  if (!appendJws(jws, client.AccountKey, {client.sNonce, url, client.sKid}, payload)) return false;
-  *client.sNonce = 0;
-  Request request{"POST", url, {}, "application/jose+json", jws.view(), client.pCancel};
-  if (!exchange(client.Http, request, response)) return false;
+  return !zrtDeadlineExpired(deadlineOf(client)) ||
+         flow::kProtocol.fail(ZERR_TIMEOUT, "acme flow issue budget exhausted");
+}
+
+bool send(zacmeclient& client, Request request, Response& response) {
+  request.cancel = client.pCancel;
+  request.deadline = deadlineOf(client);
+  if (!hasTimeLeft(client) || !exchange(client.Http, request, response)) return false;
   keep(client.sNonce, response.field("Replay-Nonce"));
   return true;
 }
 
-bool post(zacmeclient& client, std::string_view url, std::string_view payload, Response& response) {
-  for (int retries = 0; postOnce(client, url, payload, response); retries++) {
-    if (!hasProblem(response, "badNonce") || retries == kNonceRetries || !fetchNonce(client)) {
-      return true;
-    }
+bool postOnce(zacmeclient& client, std::string_view url, std::string_view payload,
+              Response& response) {
+  if (!*client.sNonce && !get(client, client.sNewNonce, response)) return false;
+  if (!*client.sNonce) {
+    return flow::kNonce.fail(ZERR_PROTOCOL, "acme flow new-nonce response missing Replay-Nonce");
   }
-  return false;
+  StringBuilder jws;
+  if (!appendJws(jws, client.AccountKey, {client.sNonce, url, client.sKid}, payload)) return false;
+  *client.sNonce = 0;
+  return send(client, {"POST", url, {}, "application/jose+json", jws.view()}, response);
+}
+
+}  // namespace
+
+bool get(zacmeclient& client, std::string_view url, Response& response) {
+  return insist(client, response, [&] { return send(client, {"GET", url}, response); });
+}
+
+bool post(zacmeclient& client, std::string_view url, std::string_view payload, Response& response) {
+  return insist(client, response, [&] { return postOnce(client, url, payload, response); });
 }
 
 bool hasProblem(const Response& response, std::string_view type) {

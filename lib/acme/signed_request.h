@@ -2,6 +2,9 @@
 //
 // A signature covers a nonce of the CA's, which is good once. Each response brings the next, which
 // the client keeps, so it has to ask for one only at the start and after a mishap.
+//
+// What the CA can't deal with just now (5xx), or refuses for its nonce, is asked up to three times
+// more. So is what gets no answer, and may then have been done already.
 #pragma once
 
 #include "acme/http.h"
@@ -34,14 +37,28 @@ bool keep(char (&slot)[kSize], std::string_view text) {
   return true;
 }
 
-// These are true for a response of any status. They sign in the account's name, or with the bare
-// key while there is no account yet. An empty payload stands for a GET.
+// Both are true for a response of any status.
 
-[[nodiscard]] bool postOnce(zacmeclient& client, std::string_view url, std::string_view payload,
-                            Response& response);
-// Tries again, up to three times, while the CA refuses the nonce.
+[[nodiscard]] bool get(zacmeclient& client, std::string_view url, Response& response);
+// Signed in the account's name, or with the bare key while there is no account yet. An empty
+// payload stands for a GET.
 [[nodiscard]] bool post(zacmeclient& client, std::string_view url, std::string_view payload,
                         Response& response);
+
+// Sets the client's token aside. It is for issuances, and a request that changes an account must
+// not be cut short: nobody would know which key the CA has, or a binding that is good once would be
+// lost.
+class Uncancelled {
+ public:
+  explicit Uncancelled(zacmeclient& client)
+      : client_(client), token_(std::exchange(client.pCancel, nullptr)) {}
+  Uncancelled(const Uncancelled&) = delete;
+  ~Uncancelled() { client_.pCancel = token_; }
+
+ private:
+  zacmeclient& client_;
+  zcancel* const token_;
+};
 
 // Whether the request was refused as bad, with a problem of this type.
 bool hasProblem(const Response& response, std::string_view type);

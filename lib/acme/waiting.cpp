@@ -3,25 +3,13 @@
 #include <charconv>
 
 #include "acme/dns/txt_query.h"
+#include "zrt/async/future.h"
 
 namespace zrt::acme {
 namespace {
 
 constexpr int kMaxPolls = 180;
-constexpr uint64 kPropagationPauseUs = 2'000'000;
-
-zdeadline deadlineOf(const zacmeclient& client) {
-  return client.bIssueDeadline ? client.IssueDeadline : ZRT_DEADLINE_NEVER;
-}
-
-zdeadline deadlineIn(const zacmeclient& client, uint64 milliseconds) {
-  return std::min(zrtDeadlineAfter(milliseconds * 1000), deadlineOf(client));
-}
-
-bool hasTimeLeft(const zacmeclient& client) {
-  return !zrtDeadlineExpired(deadlineOf(client)) ||
-         flow::kProtocol.fail(ZERR_TIMEOUT, "acme flow issue budget exhausted");
-}
+constexpr uint64 kPropagationPauseMs = 2000;
 
 // The CA's wish counts only if it is modest.
 uint32 pauseAfter(const Response& response) {
@@ -44,19 +32,23 @@ bool settles(const Response& response, Settled& settled) {
 
 }  // namespace
 
-void pause(const zacmeclient& client, uint32 milliseconds) {
-  zrtSleepUntil(deadlineIn(client, milliseconds));
+void pause(const zacmeclient& client, uint64 milliseconds) {
+  async::FuturePair never;
+  if (!never.create()) return;
+  zdeadline end = std::min(zrtDeadlineAfter(milliseconds * 1000), deadlineOf(client));
+  zrtFutureWaitUntilCancel(never.future.get(), end, client.pCancel);
 }
 
 void awaitPropagation(const zacmeclient& client, cstr name, std::string_view value) {
-  zdeadline deadline = deadlineIn(client, client.uPropagateTimeoutMs);
+  zdeadline deadline =
+      std::min(zrtDeadlineAfter(client.uPropagateTimeoutMs * 1000ull), deadlineOf(client));
   size_t count = std::min<size_t>(client.iPropagateResolverCount, ZACME_FLOW_RESOLVER_MAX);
   auto isOver = [&] { return zrtDeadlineExpired(deadline) || zrtCancelRequested(client.pCancel); };
   while (!isOver()) {
     for (size_t i = 0; i < count && !isOver(); i++) {
       if (resolverSees(client.Http.pEngine, client.sPropagateResolvers[i], name, value)) return;
     }
-    zrtSleepUntil(std::min(zrtDeadlineAfter(kPropagationPauseUs), deadline));
+    pause(client, std::min(kPropagationPauseMs, zrtDeadlineRemaining(deadline) / 1000));
   }
   trace("[dbg] propagate confirm timeout fqdn=%s", name);
 }
@@ -65,12 +57,9 @@ Settled poll(zacmeclient& client, std::string_view url) {
   Settled settled;
   for (int polls = 0; polls < kMaxPolls; polls++) {
     Response response;
-    if (!hasTimeLeft(client) || !post(client, url, "", response) || settles(response, settled)) {
-      return settled;
-    }
+    if (!post(client, url, "", response) || settles(response, settled)) return settled;
     if (!response.successful()) {
       trace("[dbg] poll resp status=%u body=%.160s", response.status, response.body.c_str());
-      if (!hasTimeLeft(client)) return settled;
       return flow::kProtocol
           .fail(ZERR_PROTOCOL, "acme flow poll error status=%u body=%.180s", response.status,
                 response.body.c_str())

@@ -5,7 +5,26 @@
 
 namespace zrt::acme {
 
-void pause(const zacmeclient& client, uint32 milliseconds);
+// The time that the client is given for an issuance, or for its own creation.
+class Budget {
+ public:
+  explicit Budget(zacmeclient& client) : client_(client) {
+    client.bIssueDeadline = client.uIssueTimeoutUs != 0;
+    client.IssueDeadline = zrtDeadlineAfter(client.uIssueTimeoutUs);
+  }
+  Budget(const Budget&) = delete;
+  ~Budget() { client_.bIssueDeadline = false; }
+
+ private:
+  zacmeclient& client_;
+};
+
+inline zdeadline deadlineOf(const zacmeclient& client) {
+  return client.bIssueDeadline ? client.IssueDeadline : ZRT_DEADLINE_NEVER;
+}
+
+// Ends early when the client is cancelled.
+void pause(const zacmeclient& client, uint64 milliseconds);
 
 // Until one of the client's resolvers has the value, or the time for that is up.
 void awaitPropagation(const zacmeclient& client, cstr name, std::string_view value);

@@ -59,18 +59,19 @@ class Http(WireTest):
             (b"HTTP/1.1 103 Hints\r\n\r\nHTTP/1.1 204 None\r\n\r\n", ["204", "", ""]),
             (OK + b"Link: <a>\r\n" + many + b"link: <b>\r\n\r\n", ["200", "<a>, <b>", ""]),
             (b"SSH-2.0\r\n\r\n", problem + "head invalid"),
-            (OK, problem + "head truncated"),
-            (OK + b"Content-Length: 5\r\n\r\nabc", problem + "body truncated"),
-            (CHUNKED + b"2\r\nab\r\n", problem + "body truncated"),
             (CHUNKED + b"zz\r\n", problem + "body invalid"),
         ]:
             self.assertEqual(self.exchange(answer), expected)
 
-    def test_a_request_is_repeated_when_nothing_comes(self):
+    def test_a_request_is_repeated_when_the_answer_does_not_come_whole(self):
         self.assertEqual(self.exchange(b"", OK + b"\r\n", method="POST"), ["200", "", ""])
         self.assertEqual(self.request.splitlines(), [
             "POST /p?q HTTP/1.1", f"Host: {self.host}", "User-Agent: zacme", "Accept: */*",
             "Connection: close", "Content-Length: 0"])
+        cut = CHUNKED + b"2\r\nab\r\n"
+        self.assertEqual(self.exchange(OK, cut, cut), "acme http response body truncated")
+        self.assertEqual(self.exchange(OK + b"Content-Length: 5\r\n\r\nabc", OK, OK),
+                         "acme http response head truncated")
         # The kernel takes the connections, and nobody answers.
         self.probe.set(timeout=50_000)
         self.assertRegex(self.exchange(), "^acme http (response head|connect) timeout$")
@@ -93,11 +94,12 @@ class Http(WireTest):
         context.load_cert_chain(identity.certificate, identity.key)
         self.probe.set(roots=identity.root.read_text())
         result = self.pool.submit(outcome, self.probe, "request", "GET", f"https://{self.host}/")
-        with context.wrap_socket(self.listener.accept()[0], server_side=True) as peer:
-            peer.recv(4096)
-            peer.sendall(OK + b"\r\nthe first half")
-            os.write(peer.fileno(), b"\x17\3\3\0\x20" + bytes(32))
-            self.assertEqual(result.result(), "acme http response body truncated")
+        for _ in range(3):
+            with context.wrap_socket(self.listener.accept()[0], server_side=True) as peer:
+                peer.recv(4096)
+                peer.sendall(OK + b"\r\nthe first half")
+                os.write(peer.fileno(), b"\x17\3\3\0\x20" + bytes(32))
+        self.assertEqual(result.result(), "acme http response body truncated")
 
 
 class Txt(WireTest):

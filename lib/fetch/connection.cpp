@@ -55,7 +55,7 @@ bool Connection::closesWithin(uint64 timeoutUs) {
 
 Connection::Step Connection::await(zfuture* future) const {
   if (!future) return Step::kFailed;
-  zdeadline deadline = zrtDeadlineAfter(transport_.uTimeoutUs);
+  zdeadline deadline = std::min(deadline_, zrtDeadlineAfter(transport_.uTimeoutUs));
   if (zrtFutureWaitUntilCancel(future, deadline, cancel_) != ZWAIT_OK) {
     zrtFutureCancel(future);
     return Step::kTimeout;
@@ -73,8 +73,9 @@ Connection::Step Connection::dial(const Url& url) {
   Owned<char> host = concat({url.host});
   FuturePtr dial(host ? startDial(transport_, url.secure, host.get(), url.port) : nullptr);
   if (!dial) return Step::kFailed;
-  // The dial keeps the time. Leaving before it is done could orphan a stream that has just opened.
-  if (zrtFutureWaitUntilCancel(dial.get(), ZRT_DEADLINE_NEVER, cancel_) != ZWAIT_OK) {
+  // The dial keeps its time-out. Leaving before it is done could orphan a stream that has just
+  // opened.
+  if (zrtFutureWaitUntilCancel(dial.get(), deadline_, cancel_) != ZWAIT_OK) {
     zrtFutureCancel(dial.get());
     zrtFutureWait(dial.get());
   }

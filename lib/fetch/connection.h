@@ -1,5 +1,5 @@
 // A TCP or TLS stream for a caller who blocks. No wait is longer than the transport's time-out, nor
-// goes on when the token, which may be null, is requested.
+// goes on beyond the deadline or when the token, which may be null, is requested.
 #pragma once
 
 #include "fetch/transport.h"
@@ -14,8 +14,8 @@ class Connection {
  public:
   enum class Step { kDone, kTimeout, kEnded, kFailed };
 
-  Connection(const Transport& transport, zcancel* cancel)
-      : transport_(transport), cancel_(cancel) {}
+  Connection(const Transport& transport, zcancel* cancel, zdeadline deadline)
+      : transport_(transport), cancel_(cancel), deadline_(deadline) {}
   Connection(const Connection&) = delete;
   // Returns when the stream has closed, so that an engine may be stopped next.
   ~Connection();
@@ -33,6 +33,7 @@ class Connection {
 
   const Transport& transport_;
   zcancel* const cancel_;
+  const zdeadline deadline_;
   // At most one of them.
   znetstream* tcp_ = nullptr;
   ztlsstream* tls_ = nullptr;

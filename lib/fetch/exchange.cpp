@@ -133,7 +133,7 @@ Outcome exchange(const Transport& transport, const Dialect& dialect, const Reque
   Defer wipeCredentials([&] { zrtSecureZero(wire.data(), wire.size()); });
   if (!writeRequest(dialect, request, url, wire)) return Outcome::kLocalFailure;
 
-  Connection connection(transport, request.cancel);
+  Connection connection(transport, request.cancel, request.deadline);
   if (Step step = connection.dial(url); step != Step::kDone) {
     return step == Step::kTimeout ? Outcome::kConnectTimeout : Outcome::kConnectFailed;
   }

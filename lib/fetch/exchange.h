@@ -29,7 +29,9 @@ struct Request {
   std::span<const zhttpfield> fields;
   std::string_view contentType;          // Empty for none.
   std::optional<std::string_view> body;  // Without one there is no Content-Length.
-  zcancel* cancel = nullptr;             // Once requested, the next wait counts as a time-out.
+  // Either ends the whole exchange, as a time-out.
+  zcancel* cancel = nullptr;
+  zdeadline deadline = ZRT_DEADLINE_NEVER;
 };
 
 struct Response {
