@@ -10,6 +10,8 @@ namespace {
 constexpr unsigned kProviderAttempts = 3;
 constexpr uint32 kProviderPauseMs = 1000;  // Times the number of the attempt that failed.
 constexpr size_t kMaxToken = 467;
+// A resolver that is asked too soon remembers for minutes that there is no such name.
+constexpr uint32 kSettlingMs = 5000;
 
 std::string_view withoutWildcard(zstrview domain) {
   return asText(domain).substr(asText(domain).starts_with("*.") ? 2 : 0);
@@ -52,14 +54,22 @@ bool Challenges::lay(const Record& record) {
     trace("[dns-retry] add attempt=%u fqdn=%s", attempt, record.name.c_str());
     pause(client_, attempt * kProviderPauseMs);
   }
-  // Whether or not it shows in time, the CA gets its chance to see it.
-  if ((provider_.iCaps & ZACME_DNS_CAP_PROPAGATE) && provider_.Propagate) {
-    call(provider_.Propagate, record);
-  } else {
-    awaitPropagation(client_, record.name.c_str(), record.value.view());
-  }
   zrtClearError();
   return true;
+}
+
+// Whether or not they show in time, the CA gets its chance to see them.
+void Challenges::awaitRecords() {
+  if (laid_.empty()) return;
+  bool waits = (provider_.iCaps & ZACME_DNS_CAP_PROPAGATE) && provider_.Propagate;
+  uint32 patience = client_.uPropagateTimeoutMs;
+  zdeadline deadline = std::min(zrtDeadlineAfter(patience * 1000ull), deadlineOf(client_));
+  if (!waits) pause(client_, std::min(patience, kSettlingMs));
+  for (const Record& record : laid_) {
+    waits ? void(call(provider_.Propagate, record))
+          : awaitRecord(client_, record.name.c_str(), record.value.view(), deadline);
+  }
+  zrtClearError();
 }
 
 // Empty for a domain that was not ordered: the CA must not choose where we write.
@@ -134,6 +144,7 @@ Failed Challenges::explain(const Record& record, cstr status) {
 }
 
 bool Challenges::answer() {
+  awaitRecords();
   for (const Record& record : laid_) {
     Response response;
     if (!post(client_, record.challengeUrl, "{}", response)) {

@@ -17,7 +17,7 @@ class Challenges {
 
   // Lays the record for the order's authorization with this index, unless that is valid already.
   [[nodiscard]] bool prepare(unsigned index, std::string_view authorizationUrl);
-  // Has the CA look at each record, and waits for its verdict.
+  // Once all are laid: waits until they show, has the CA look at each, and waits for its verdict.
   [[nodiscard]] bool answer();
 
  private:
@@ -31,6 +31,7 @@ class Challenges {
   std::string_view orderedDomain(unsigned index, std::string_view identifier) const;
   bool describe(Json challenge, Record& record) const;
   bool lay(const Record& record);
+  void awaitRecords();
   void remove(const Record& record);
   bool call(zacmednsaddproc callback, const Record& record);
   Failed explain(const Record& record, cstr status);

@@ -135,6 +135,32 @@ class WithPebble(ClientTest):
         self.probe.provider["add"] = displace
         self.fails("authorization status=invalid challenge=.+", "issue", "g.test", "h.test")
 
+    def test_nothing_is_asked_before_all_records_had_time_to_show(self):
+        resolver = self.enterContext(socket.socket(type=socket.SOCK_DGRAM))
+        resolver.bind(("127.0.0.1", 0))
+        laid = []
+
+        def add(name, value):
+            self.dns.add(name, value)
+            laid.append(time.monotonic())
+
+        def await_question():
+            question, sender = resolver.recvfrom(512)
+            resolver.sendto(question, sender)  # Which is no answer.
+            return len(laid), time.monotonic() - laid[-1]
+
+        # Nobody sees the records, and the CA is asked all the same.
+        address = "127.0.0.1:%d" % resolver.getsockname()[1]
+        self.probe.set(resolver=address, patience=5500)("create")
+        self.probe.provider["add"] = add
+        names = [f"{n}.i.test" for n in range(6)]
+        with ThreadPoolExecutor() as pool:
+            question = pool.submit(await_question)
+            self.assertEqual(names_of(self.probe("issue", *names)[1]), names)
+        count, waited = question.result()
+        self.assertEqual(count, 6)
+        self.assertGreater(waited, 4)
+
     def test_one_failure_at_any_request_costs_no_certificate(self):
         def issue(failing, lost):
             """Gives the number of requests, of which that one is refused, or its answer lost."""

@@ -39,9 +39,7 @@ void pause(const zacmeclient& client, uint64 milliseconds) {
   zrtFutureWaitUntilCancel(never.future.get(), end, client.pCancel);
 }
 
-void awaitPropagation(const zacmeclient& client, cstr name, std::string_view value) {
-  zdeadline deadline =
-      std::min(zrtDeadlineAfter(client.uPropagateTimeoutMs * 1000ull), deadlineOf(client));
+void awaitRecord(const zacmeclient& client, cstr name, std::string_view value, zdeadline deadline) {
   size_t count = std::min<size_t>(client.iPropagateResolverCount, ZACME_FLOW_RESOLVER_MAX);
   auto isOver = [&] { return zrtDeadlineExpired(deadline) || zrtCancelRequested(client.pCancel); };
   while (!isOver()) {

@@ -27,7 +27,7 @@ inline zdeadline deadlineOf(const zacmeclient& client) {
 void pause(const zacmeclient& client, uint64 milliseconds);
 
 // Until one of the client's resolvers has the value, or the time for that is up.
-void awaitPropagation(const zacmeclient& client, cstr name, std::string_view value);
+void awaitRecord(const zacmeclient& client, cstr name, std::string_view value, zdeadline deadline);
 
 // An authorization or an order, when the CA has made up its mind about it.
 struct Settled {
