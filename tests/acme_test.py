@@ -7,6 +7,7 @@ import json
 import os
 import shutil
 import signal
+import socket
 import subprocess
 import sys
 import tempfile
@@ -193,6 +194,7 @@ class Acme(ReloadTest):
 
             # With the first list again, so that the old chain seems to do.
             server = run(folder, port, [name], [REFRESHED, "no renew needed"])
+            self.assertEqual(list(folder.glob("out/.*")), [])
             self.assertEqual(self.curl(name, port), "hello", server.output)
             server.stop()
             for kept, chains in [("out", ["cert.pem", "fullchain.pem"]),
@@ -204,6 +206,40 @@ class Acme(ReloadTest):
         # A file changes only by a rename: three in the store, and four in out_dir.
         with ThreadPoolExecutor(7) as pool:
             list(pool.map(kill_at, range(1, 8)))
+
+    def test_a_certificate_counts_if_its_authority_is_still_configured(self):
+        staging = {**self.directory(), "name": "staging",
+                   "url": self.ca.url.replace("localhost", "127.0.0.1")}
+        (self.folder / "main").mkdir()
+        for name in "fullchain.pem", "key.pem":  # A deployment's own links give way.
+            (self.folder / "main" / name).symlink_to(f"../linked-{name}")
+        hosts = [{"name": "waiting", "host": "waiting.test", **files_in("main", "never.pem")}]
+        for directories, line in [
+            ([staging], "renewed via staging"),
+            ([self.directory(), staging], "certificate valid (via staging), no renew needed"),
+            ([self.directory()], "renewed via pebble"),
+        ]:
+            self.start_site({"main": ["moved.site.test"]}, hosts=hosts, directories=directories)
+            self.server.wait_for(line)
+            self.server.stop()
+        self.assertEqual(list(self.folder.glob("linked*")), [])
+
+    def test_nothing_is_ordered_for_a_store_without_room(self):
+        store, calls = self.folder / "acme-store", len(self.alibaba.calls)
+        store.mkdir()
+        subprocess.run(["mount", "-t", "tmpfs", "-o", "size=8k", "none", store], check=True)
+        self.addCleanup(subprocess.run, ["umount", store], check=True)
+        self.start_site({"main": ["site.test"]})
+        self.server.wait_for("acme store has no room for a certificate")
+        self.server.stop()
+        self.assertEqual(len(self.alibaba.calls), calls)
+
+    def test_a_stop_does_not_wait_for_a_silent_authority(self):
+        silent = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        url = "http://127.0.0.1:%d/" % silent.getsockname()[1]
+        self.start_site({"main": ["site.test"]}, directories=[{"url": url}])
+        with silent.accept()[0]:
+            self.assertIn("[cvn] acme: daemon stopped\n", self.server.stop())
 
     def test_a_stop_during_an_issuance_leaves_no_record(self):
         dns, self.alibaba.dns = self.alibaba.dns, None  # The record never shows.

@@ -73,10 +73,9 @@ typedef struct zacmeclientconfig {
    * The first four count. By default three public resolvers. */
   const cstr* sPropagateResolvers;
   size_t iPropagateResolverCount;
-  uint32
-      uPropagateTimeoutMs; /* for the records to show, after which the CA is asked anyway: 120 s */
-  uint64 uIssueTimeoutUs;  /* for one issuance, and as long for creating the client: no limit */
-  cstr sCertKeyPem;        /* P-256 or RSA; else each certificate gets a new P-256 key */
+  uint32 uPropagateTimeoutMs; /* for all records to show, then the CA is asked anyway: 120 s */
+  uint64 uIssueTimeoutUs;     /* for one issuance, and as long for creating the client: no limit */
+  cstr sCertKeyPem;           /* P-256 or RSA; else each certificate gets a new P-256 key */
   /* Ends an issuance early, which still removes its TXT records, and lets the client begin no
    * other. It must outlive the client. */
   zcancel* pCancel;

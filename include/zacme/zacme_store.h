@@ -39,14 +39,16 @@ typedef struct zacmeobtainconfig {
 
 ZRT_API void zrtAcmeObtainConfigInit(zacmeobtainconfig* pConfig);
 
-/* zrtAcmeClientIssueStored with a client made for the call. The store's account key for this CA
- * wins over the configured one; without one, the account is registered and its key stored. */
+/* zrtAcmeClientIssueStored with a client that is made when a certificate is due. The store's
+ * account key for this CA wins over the configured one; without one, the account is registered and
+ * its key stored. */
 ZRT_API bool zrtAcmeObtain(const zacmeobtainconfig* pConfig, const zstrview* pDomains,
                            size_t iCount, const zacmednsprovider* pDns, zacmeissuegrant* pGrant,
                            bool* pRenewed);
 
-/* The stored certificate, if it has the days left, names all the domains and has its key with it.
- * Else a new one, which is stored. Without a root the store is in the working directory. */
+/* The stored certificate, if it came from this CA, has the days left, names all the domains and has
+ * its key with it. Else a new one, which is stored; if there is no room for it, none is ordered.
+ * Without a root the store is in the working directory. */
 ZRT_API bool zrtAcmeClientIssueStored(zacmeclient* pClient, const zstrview* pDomains, size_t iCount,
                                       const zacmednsprovider* pDns, cstr sStoreRoot,
                                       int32 iRenewalDays, zacmeissuegrant* pGrant, bool* pRenewed);

@@ -104,14 +104,21 @@ class WithPebble(ClientTest):
         self.probe("obtain", "c.test")
         renewed, chain, _ = self.probe("obtain", "c.test", "d.test")
         self.assertEqual((renewed, names_of(chain)), ("1", ["c.test", "d.test"]))
-        (self.store / "certs/c.test/key.pem").write_text(openssl(*NEW_EC_KEY))
-        self.assertTrue(is_pair(*self.probe("obtain", "c.test")[1:]))
+        for name, text in [("key.pem", openssl(*NEW_EC_KEY)), ("key.pem", "damaged"),
+                           ("fullchain.pem", "damaged"), ("meta.txt", "directory=https://test/")]:
+            (self.store / "certs/c.test" / name).write_text(text)
+            renewed, *pair = self.probe("obtain", "c.test")
+            self.assertTrue(renewed == "1" and is_pair(*pair), (name, text))
+            self.assertEqual(self.probe("obtain", "c.test"), ["0", *pair])
 
-        # But an account key that can't be read is not.
+        # So is an account that the CA has forgotten, for which it wants the binding again.
         [account] = self.store.glob("accounts/*/account.pem")
+        account.write_text(openssl(*NEW_EC_KEY))
+        self.assertEqual(self.probe("obtain", "d.test")[0], "1")
+        # But an account key that can't be read is not.
         account.unlink()
         account.symlink_to(account)
-        self.fails("", "obtain", "c.test")
+        self.fails("", "obtain", "e.test")
         self.assertTrue(account.is_symlink())
 
     def test_a_failed_order_leaves_no_record(self):

@@ -36,18 +36,18 @@ bool Leaf::names(std::string_view domain) const {
   return false;
 }
 
-bool Leaf::contradicts(std::string_view keyPem) const {
+bool Leaf::fits(std::string_view keyPem) const {
   IsolateError quiet;
   zacmecertkey key;
   zx509pubkey publicKey{};
   return key.readPem(keyPem) && zrtX509PublicKey(&certificate_, &publicKey) &&
-         !key.hasPublicHalf(publicKey);
+         key.hasPublicHalf(publicKey);
 }
 
 bool serves(std::string_view chainPem, std::string_view keyPem, Domains domains) {
   Leaf leaf;
   auto named = [&](zstrview domain) { return domain.Data && leaf.names(asText(domain)); };
-  return leaf.read(chainPem) && !leaf.contradicts(keyPem) &&
+  return leaf.read(chainPem) && leaf.fits(keyPem) &&
          std::all_of(domains.begin(), domains.end(), named);
 }
 

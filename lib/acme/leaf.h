@@ -13,15 +13,15 @@ class Leaf {
   bool endsWithin(int32 days) const;
   // Literally, but for the case: a wildcard stands only for itself.
   bool names(std::string_view domain) const;
-  // Whether the text holds a key that is certainly not the certificate's.
-  bool contradicts(std::string_view keyPem) const;
+  // Whether the text holds the certificate's key.
+  bool fits(std::string_view keyPem) const;
 
  private:
   Owned<uint8> der_;
   zx509cert certificate_;  // Views of `der_`.
 };
 
-// Whether the chain begins with a certificate for all these domains and for no other key.
+// Whether the chain begins with a certificate for all these domains and this key.
 [[nodiscard]] bool serves(std::string_view chainPem, std::string_view keyPem, Domains domains);
 
 }  // namespace zrt::acme

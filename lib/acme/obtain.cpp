@@ -1,7 +1,6 @@
 // The client and the store together: register once, and order only when that is due.
-#include "acme/leaf.h"
 #include "acme/signed_request.h"
-#include "zacme/zacme_store.h"
+#include "acme/store.h"
 
 namespace zrt::acme {
 namespace {
@@ -10,18 +9,6 @@ constexpr ErrorCode kObtain{"zrt.acme.obtain", 1};
 constexpr int32 kDefaultRenewalDays = 30;
 
 using Client = Handle<zacmeclient, zrtAcmeClientDestroy>;
-
-// Leaves the grant empty if a new certificate is due.
-bool loadIfGood(cstr root, cstr primary, int32 days, Domains domains, zacmeissuegrant& grant) {
-  bool due;
-  if (!zrtAcmeStoreNeedRenew(root, primary, days, &due)) return false;
-  if (due) return true;
-  FreshError fresh;
-  if (!zrtAcmeStoreLoadGrant(root, primary, &grant)) return forgive(ZERR_NOT_FOUND);
-  // The list of domains may have grown, and a save may have ended between the key and the chain.
-  if (!serves(grant.sFullchainPem, grant.sKeyPem, domains)) zrtAcmeGrantUnit(&grant);
-  return true;
-}
 
 Client createClient(const zacmeobtainconfig& config, const zacmeaccountconfig& account) {
   zacmeclientconfig settings{.pAccount = &account,
@@ -45,7 +32,6 @@ Client logIn(const zacmeobtainconfig& config) {
   if (!key && !forgive(ZERR_NOT_FOUND)) return nullptr;
   if (hasText(key.get())) {
     account.sAccountKeyPem = key.get();
-    account.Eab = {};  // The CA knows this account, and a binding may be good only once.
     return createClient(config, account);
   }
   Client client = createClient(config, account);
@@ -53,6 +39,26 @@ Client logIn(const zacmeobtainconfig& config) {
   key = writePem(client->AccountKey);
   if (key && zrtAcmeStoreSaveAccount(root, url, key.get())) return client;
   return kObtain.wrapAs(ZERR_IO, "acme obtain save account failed");
+}
+
+// `logIn()` gives the client, and is called only if a certificate is due.
+bool obtain(cstr directoryUrl, auto logIn, Domains domains, const zacmednsprovider* provider,
+            cstr root, int32 days, zacmeissuegrant& grant, bool& renewed) {
+  char first[256];
+  if (!domains[0].Size || !keep(first, asText(domains[0])) || days < 0) {
+    return flow::kArgument.refuse("acme issue stored requires client, domains and outputs");
+  }
+  if (loadGood(root, first, domains, days, directoryUrl, grant)) return true;
+  if (!hasRoom(root, first)) return false;
+  zacmeclient* client = logIn();
+  if (!client ||
+      !zacmeClientIssue(client, domains.data(), domains.size(), provider, &grant, false)) {
+    return false;
+  }
+  renewed = zrtAcmeStoreSaveGrant(root, first, &grant, directoryUrl);
+  if (renewed) return true;
+  zrtAcmeGrantUnit(&grant);
+  return flow::kStore.wrapAs(ZERR_IO, "acme issue stored save failed");
 }
 
 }  // namespace
@@ -65,21 +71,13 @@ bool zacmeClientIssueStored(zacmeclient* client, const zstrview* domains, size_t
                             const zacmednsprovider* provider, cstr root, int32 days,
                             zacmeissuegrant* grant, bool* renewed) {
   if (grant) *grant = {};
-  char primary[256];
-  if (!client || !domains || !count || !grant || !renewed || !domains[0].Size ||
-      !keep(primary, asText(domains[0]))) {
+  if (!client || !domains || !count || !grant || !renewed) {
     return flow::kArgument.refuse("acme issue stored requires client, domains and outputs");
   }
   *renewed = false;
-  if (!hasText(root)) root = ".";
-  if (!loadIfGood(root, primary, days, {domains, count}, *grant)) return false;
-  if (grant->sFullchainPem) return true;
-
-  if (!zacmeClientIssue(client, domains, count, provider, grant, false)) return false;
-  *renewed = zrtAcmeStoreSaveGrant(root, primary, grant, client->sDirectoryUrl);
-  if (*renewed) return true;
-  zrtAcmeGrantUnit(grant);
-  return flow::kStore.wrapAs(ZERR_IO, "acme issue stored save failed");
+  return obtain(
+      client->sDirectoryUrl, [&] { return client; }, {domains, count}, provider,
+      hasText(root) ? root : ".", days, *grant, *renewed);
 }
 
 bool zrtAcmeClientIssueStored(zacmeclient* client, const zstrview* domains, size_t count,
@@ -102,8 +100,10 @@ bool zrtAcmeObtain(const zacmeobtainconfig* config, const zstrview* domains, siz
         "acme obtain requires config with account, store root, domains, dns provider and outputs");
   }
   *renewed = false;
-  Client client = logIn(*config);
-  int32 days = config->iRenewalDays ? config->iRenewalDays : kDefaultRenewalDays;
-  return client && zacmeClientIssueStored(client.get(), domains, count, provider,
-                                          config->sStoreRoot, days, grant, renewed);
+  Client client;
+  auto logInOnce = [&] { return (client = logIn(*config)).get(); };
+  cstr url = config->pAccount->sDirectoryUrl;
+  return obtain(url ? url : "", logInOnce, {domains, count}, provider, config->sStoreRoot,
+                config->iRenewalDays ? config->iRenewalDays : kDefaultRenewalDays, *grant,
+                *renewed);
 }

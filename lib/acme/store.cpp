@@ -1,12 +1,14 @@
 // The store's files. Of a certificate's three the chain is written last: it is what says that no
 // renewal is due, so a save that is interrupted is simply done again.
+#include "acme/store.h"
+
 #include <cstring>
 
 #include "acme/dns/signing.h"
 #include "acme/leaf.h"
-#include "zacme/zacme_store.h"
 #include "zrt/core/concat.h"
-#include "zrt/file/file.h"
+#include "zrt/file/draft.h"
+#include "zrt/random.h"
 
 namespace zrt::acme {
 namespace {
@@ -47,10 +49,21 @@ class Folder {
     return Folder(concat({root, "/certs/", domain}));
   }
 
+  // For all the files of a certificate.
+  bool hasRoom() const {
+    uint8 content[16384];  // Random, as some file systems keep zeros for free.
+    if (!create() || !zrtSecureRandom(content, sizeof content)) return false;
+    Owned<char> path = pathOf(kChain);
+    if (!path) return false;
+    file::removeWriteDrafts(path_.get());
+    file::Draft draft(path.get(), file::kWritePrefix, file::kPrivateFileMode);
+    return (draft.file() && zrtWriteFull(draft.file(), content, sizeof content, nullptr) &&
+            zrtFlush(draft.file())) ||
+           kIo.wrapAs(ZERR_IO, "acme store has no room for a certificate");
+  }
+
   bool save(const File& file, std::string_view content) const {
-    if (!path_ || !zrtDirCreateAllMode(path_.get(), file::kPrivateDirectoryMode)) {
-      return kIo.wrapAs(ZERR_IO, "acme store mkdir failed");
-    }
+    if (!create()) return false;
     Owned<char> path = pathOf(file);
     if (path && file::writeFileAtomic(path.get(), bytesView(content), file.mode)) return true;
     char message[64];
@@ -71,6 +84,11 @@ class Folder {
  private:
   explicit Folder(Owned<char> path) : path_(std::move(path)) {}
 
+  bool create() const {
+    return (path_ && zrtDirCreateAllMode(path_.get(), file::kPrivateDirectoryMode)) ||
+           kIo.wrapAs(ZERR_IO, "acme store mkdir failed");
+  }
+
   Owned<char> pathOf(const File& file) const {
     return path_ ? concat({path_.get(), "/", file.name}) : nullptr;
   }
@@ -84,6 +102,28 @@ void closeQuietly(zdir* directory) {
 }
 
 }  // namespace
+
+bool loadGood(cstr root, cstr domain, Domains domains, int32 days, std::string_view directoryUrl,
+              zacmeissuegrant& grant) {
+  IsolateError quiet;
+  Owned<char> origin(zrtAcmeStoreLoadCertCa(root, domain));
+  if ((origin && origin.get() != directoryUrl) || !zrtAcmeStoreLoadGrant(root, domain, &grant)) {
+    return false;
+  }
+  Leaf leaf;
+  if (leaf.read(grant.sFullchainPem) && !leaf.endsWithin(days) &&
+      serves(grant.sFullchainPem, grant.sKeyPem, domains)) {
+    return true;
+  }
+  zrtAcmeGrantUnit(&grant);
+  return false;
+}
+
+bool hasRoom(cstr root, cstr domain) {
+  return isPlainName(domain) ? Folder::ofDomain(root, domain).hasRoom()
+                             : kArgument.refuse("acme store requires a domain that names a folder");
+}
+
 }  // namespace zrt::acme
 
 using namespace zrt;

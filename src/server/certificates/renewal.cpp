@@ -2,6 +2,7 @@
 
 #include <array>
 
+#include "acme/store.h"
 #include "server/certificates/groups.h"
 #include "server/certificates/secret_file.h"
 #include "zacme.h"
@@ -15,6 +16,7 @@ using namespace zrt;
 using Authority = RenewalPlan::Authority;
 
 constexpr uint64 kIssueBudgetUs = 300'000'000;
+constexpr int32 kUrgentDays = 3;
 
 struct Grant : zacmeissuegrant {
   Grant() : zacmeissuegrant{} {}
@@ -53,34 +55,56 @@ class Check {
         stop_(stop) {}
   ~Check() { zrtAcmeDnsAliProviderUnit(&dns_); }
 
-  void run() {
+  bool run() {
     if (serversOf(plan_.settings, group_).empty()) {
-      return say("out_dir not referenced by any tls host, skip");
+      return say("out_dir not referenced by any tls host, skip").as(true);
+    }
+    for (cstr domain : group_.domains) {
+      if (!domains_.push(strView(domain))) return false;
     }
     if (!zrtDirCreateAll(outDir_)) return say("create out_dir failed: %s", outDir_);
-    zacmednaliconfig key{plan_.dnsKeyId.get(), plan_.dnsSecret.get()};
-    if (!zrtAcmeDnsAli(&key, engine_, &dns_)) return say("alidns provider init failed");
-
-    for (const Authority& authority : plan_.authorities) {
-      Grant grant;
-      if (obtain(authority, grant)) return deliver(authority, grant);
-      if (zrtCancelRequested(stop_)) return;
-      say("ca '%s' failed: %s%s", authority.name.get(),
-          zrtGetError() ? zrtErrorMessage(zrtGetError()) : "unknown",
-          &authority + 1 == plan_.authorities.end() ? "" : ", falling back to next ca");
-      explain(zrtGetError());
-    }
-    say("all %zu ca(s) failed, retry next cycle", plan_.authorities.size());
+    file::removeWriteDrafts(outDir_);
+    Grant grant;
+    const Authority* origin = load(plan_.settings.renewBeforeDays, grant);
+    if (!origin) origin = renew(grant);
+    return origin ? deliver(*origin, grant) : load(kUrgentDays, grant) != nullptr;
   }
 
  private:
-  [[gnu::format(printf, 2, 3)]] void say(cstr format, ...) const {
+  [[gnu::format(printf, 2, 3)]] Failed say(cstr format, ...) const {
     char text[2048];
     va_list arguments;
     va_start(arguments, format);
     std::vsnprintf(text, sizeof text, format, arguments);
     va_end(arguments);
     std::printf("[cvn] acme '%s': %s\n", group_.name, text);
+    return {};
+  }
+
+  // The stored certificate, if it has the days left and comes from an authority that is configured.
+  // Which one doesn't matter, or a fall-back would be left again at each check.
+  const Authority* load(int32 days, Grant& grant) const {
+    for (const Authority& each : plan_.authorities) {
+      if (acme::loadGood(plan_.storeRoot.get(), group_.domains[0], domains_, days, each.url,
+                         grant)) {
+        return &each;
+      }
+    }
+    return nullptr;
+  }
+
+  const Authority* renew(Grant& grant) {
+    zacmednaliconfig key{plan_.dnsKeyId.get(), plan_.dnsSecret.get()};
+    if (!zrtAcmeDnsAli(&key, engine_, &dns_)) return say("alidns provider init failed");
+    for (const Authority& authority : plan_.authorities) {
+      if (obtain(authority, grant)) return &authority;
+      if (zrtCancelRequested(stop_)) return nullptr;
+      say("ca '%s' failed: %s%s", authority.name.get(),
+          zrtGetError() ? zrtErrorMessage(zrtGetError()) : "unknown",
+          &authority + 1 == plan_.authorities.end() ? "" : ", falling back to next ca");
+      explain(zrtGetError());
+    }
+    return say("all %zu ca(s) failed, retry next cycle", plan_.authorities.size());
   }
 
   // The error names the step. Its deepest cause is what an operator can act on.
@@ -92,10 +116,6 @@ class Check {
 
   bool obtain(const Authority& authority, Grant& grant) {
     zrtClearError();
-    Vector<zstrview> domains;
-    for (cstr domain : group_.domains) {
-      if (!domains.push(strView(domain))) return false;
-    }
     zacmeaccountconfig account{.sDirectoryUrl = authority.url,
                                .sAccountKeyPem = plan_.accountKey.get(),
                                .Eab = {authority.eabKid.get(), authority.eabHmac.get()},
@@ -107,10 +127,10 @@ class Check {
                              .sStoreRoot = plan_.storeRoot.get(),
                              .iRenewalDays = int32(plan_.settings.renewBeforeDays),
                              .pCancel = stop_};
-    return zrtAcmeObtain(&config, domains.data(), domains.size(), &dns_, &grant, &grant.renewed);
+    return zrtAcmeObtain(&config, domains_.data(), domains_.size(), &dns_, &grant, &grant.renewed);
   }
 
-  void deliver(const Authority& authority, const Grant& grant) {
+  bool deliver(const Authority& authority, const Grant& grant) {
     Files files = filesOf(grant);
     bool isNew =
         grant.renewed || !std::ranges::all_of(files, [&](auto& file) { return isThere(file); });
@@ -134,6 +154,7 @@ class Check {
         say("tls refresh '%s' ok", server.get());
       }
     }
+    return true;
   }
 
   static bool isEnabled(cstr server) {
@@ -156,6 +177,7 @@ class Check {
   const RenewalPlan& plan_;
   const Group& group_;
   cstr outDir_;
+  Vector<zstrview> domains_;
   znetengine* engine_;
   zcancel* stop_;
   zacmednsprovider dns_{};
@@ -163,8 +185,8 @@ class Check {
 
 }  // namespace
 
-void checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop) {
-  Check(plan, index, engine, stop).run();
+bool checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop) {
+  return Check(plan, index, engine, stop).run();
 }
 
 }  // namespace cvn

@@ -9,7 +9,8 @@
 
 namespace cvn {
 
-// Blocks, for minutes if need be. A request to stop leaves time to remove the TXT records.
-void checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop);
+// Blocks, for minutes if need be. A request to stop leaves time to remove the TXT records. False if
+// the next check should come soon: the servers have no good certificate, or not for much longer.
+bool checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop);
 
 }  // namespace cvn
