@@ -14,6 +14,7 @@ namespace {
 using namespace zrt;
 
 constexpr uint64 kFirstCheckUs = 5 * ZRT_TIME_MINUTE;
+constexpr uint64 kFirstRetryUs = 10 * ZRT_TIME_MINUTE;
 constexpr uint64 kStopPatienceUs = 15 * ZRT_TIME_SECOND;
 constexpr uint32 kSecondsPerDay = 86400;
 
@@ -76,11 +77,15 @@ class Daemon {
 
  private:
   int32 run() {
+    uint64 retry = 0;
     for (uint64 pause = kFirstCheckUs; gAlarm.sleepUntil(zrtDeadlineAfter(pause));) {
+      bool canWait = true;
       for (size_t i = 0; i < acme_.certificates.size() && !gAlarm.stopping; i++) {
-        checkGroup(plan_, i, engine_, stop_.get());
+        canWait &= checkGroup(plan_, i, engine_, stop_.get());
       }
       pause = timeUntilNextCheck(acme_);
+      retry = canWait ? 0 : pauseBeforeRetry(retry, pause);
+      if (!canWait) pause = retry;
     }
     std::puts("[cvn] acme: daemon stopped");
     return 0;
@@ -131,6 +136,10 @@ constinit Daemon* gDaemon = nullptr;
 uint32 secondsUntilDailyCheck(const AcmeSettings& acme, uint32 secondOfDay) {
   uint32 check = acme.checkHour * 3600 + acme.checkMinute * 60;
   return check + (check > secondOfDay ? 0 : kSecondsPerDay) - secondOfDay;
+}
+
+uint64 pauseBeforeRetry(uint64 last, uint64 untilCheck) {
+  return std::min(std::max(2 * last, kFirstRetryUs), untilCheck);
 }
 
 void prepare(Config& config) {

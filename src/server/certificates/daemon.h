@@ -20,4 +20,7 @@ bool lingers();
 // From a moment of the local day to the next check; a whole day if that is this very second.
 uint32 secondsUntilDailyCheck(const AcmeSettings& acme, uint32 secondOfDay);
 
+// Before a check that can't wait for the regular one: ten minutes, and then twice the last pause.
+uint64 pauseBeforeRetry(uint64 last, uint64 untilCheck);
+
 }  // namespace cvn::acme_daemon

@@ -13,5 +13,13 @@ TEST(AcmeDaemon, TheDailyCheckIsNeverDueTwiceInItsSecond) {
   EXPECT_EQ(secondsUntilDailyCheck(acme, 86399), kCheck + 1);
 }
 
+TEST(AcmeDaemon, RetriesGrowRareButNeverRarerThanChecks) {
+  constexpr uint64 kMinute = ZRT_TIME_MINUTE, kInterval = 60 * kMinute;
+  uint64 pause = 0;
+  for (uint64 minutes : {10, 20, 40, 60, 60}) {
+    EXPECT_EQ(pause = pauseBeforeRetry(pause, kInterval), minutes * kMinute);
+  }
+}
+
 }  // namespace
 }  // namespace cvn::acme_daemon
