@@ -25,7 +25,9 @@ bool readDirectory(zacmeclient& client) {
     return flow::kDirectory.wrapAs(ZERR_IO, "acme client directory fetch failed");
   }
   if (response.status != 200) {
-    return flow::kDirectory.fail(ZERR_PROTOCOL, "acme client directory response invalid");
+    flow::kDirectory.fail(ZERR_PROTOCOL, "status=%u body=%.300s", response.status,
+                          response.body.c_str());
+    return flow::kDirectory.wrapAs(ZERR_PROTOCOL, "acme client directory response invalid");
   }
   JsonDocument directory(response.body.view());
   keep(client.sRevokeCert, directory["revokeCert"].text());

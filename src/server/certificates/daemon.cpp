@@ -85,7 +85,9 @@ class Daemon {
       }
       pause = timeUntilNextCheck(acme_);
       retry = canWait ? 0 : pauseBeforeRetry(retry, pause);
-      if (!canWait) pause = retry;
+      if (canWait || gAlarm.stopping) continue;
+      pause = retry;
+      std::printf("[cvn] acme: next check in %u minutes\n", uint32(pause / ZRT_TIME_MINUTE));
     }
     std::puts("[cvn] acme: daemon stopped");
     return 0;
