@@ -99,7 +99,9 @@ class Http(ServerTest):
         ]:
             with self.subTest(wire[:80]):
                 client = server.connect().send(wire)
-                self.assertEqual((client.read().status, client.rest()), (status, b""))
+                answer = client.read()
+                self.assertEqual((answer.status, answer.fields["Connection"]), (status, "close"))
+                self.assertEqual(client.rest(), b"")
         self.assertEqual(
             server.connect().send(post("/all", bytes(100_000))).read().body, b"0 100000"
         )
@@ -120,14 +122,18 @@ class Http(ServerTest):
             (request("/missing", "POST"), 2),
             (request("/host", fields="Host: a\r\nConnection: close\r\n"), 1),
             (request("/host", fields="", version="1.0"), 1),
-            (request("/host", fields=keep, version="1.0"), 2),
+            (request("/host", fields=keep, version="1.0"), 1),
             (request("/missing", fields=keep, version="1.0"), 1),
+            (request("/missing", fields="Host: a\r\nConnection: close\r\n"), 1),
             (request("/nonsense"), 0),
         ]:
             with self.subTest(wire):
                 client = server.connect().send(wire * 2 + b"GET /unfinished")
                 client.socket.shutdown(socket.SHUT_WR)
-                self.assertEqual(client.rest().count(b"Content-Length"), answers)
+                output = client.rest()
+                self.assertEqual(output.count(b"Content-Length"), answers)
+                announced = b"/missing" in wire and answers == 1  # By the server's own answers.
+                self.assertEqual(b"Connection: close" in output, announced)
 
     def test_hosts_are_told_apart_by_name(self):
         hosts = [

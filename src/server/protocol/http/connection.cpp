@@ -47,6 +47,7 @@ bool HttpConnection::serveNext() {
 
   Defer recycle([&] { spare = std::move(request_); });
   if (verdict.refuses()) {
+    request_->head.Flags &= ~ZHTTP1_KEEP_ALIVE;
     files().sendErrorPage(verdict.status());
     transport().close();
   }
@@ -63,6 +64,8 @@ Verdict HttpConnection::begin() {
     return ZHTTP_STATUS_REQUEST_HEADER_FIELDS_TOO_LARGE;
   }
   bool modern = head.Version == ZHTTP_VERSION_1_1;
+  // Few responses would say "keep-alive", without which a 1.0 client waits for the end.
+  if (!modern || stranded()) request.head.Flags &= ~ZHTTP1_KEEP_ALIVE;
   if (verdict.passes())
     verdict = server.virtualHosts.route(head, modern, request.target, request.host);
   if (verdict.passes()) verdict = request.planBody(server.bodyLimit);
@@ -95,19 +98,13 @@ bool HttpConnection::answer() {
   uint64 dealtWith = result == CVN_TAKEOVER ? request.body.WireBytes : request.bodyBytes();
   if (dealtWith > taken) transport().consume(dealtWith - taken);
 
-  bool keep = request.head.Flags & ZHTTP1_KEEP_ALIVE;
-  switch (result) {
-    case CVN_TAKEOVER:
-      handOver();
-      return false;
-    case CVN_FALLBACK:
-      files().serve(request.target, service().pathLimit);
-      // Our responses don't say "keep-alive", so a 1.0 client expects the end.
-      keep &= request.head.Version == ZHTTP_VERSION_1_1;
-      break;
-    default:
-      keep &= result == CVN_OK;
+  if (result == CVN_TAKEOVER) {
+    handOver();
+    return false;
   }
+  if (result == CVN_FALLBACK) files().serve(request.target, service().pathLimit);
+  bool keep =
+      (request.head.Flags & ZHTTP1_KEEP_ALIVE) && (result == CVN_OK || result == CVN_FALLBACK);
   if (!keep) transport().close();
   return keep;
 }

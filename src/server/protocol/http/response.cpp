@@ -68,7 +68,7 @@ bool Response::sendHead(uint64 length, size_t inlineSize, Fill fill) const {
       decimal(length, lengthDigits),
       "\r\nContent-Type: ",
       contentType,
-      "\r\n",
+      request.Flags & ZHTTP1_KEEP_ALIVE ? "\r\n" : "\r\nConnection: close\r\n",
       extraFields,
       "\r\n"};
   size_t size = inlineSize;
