@@ -1,12 +1,13 @@
 """Requests, good and bad, on their way to a script."""
 import os
+import shutil
 import signal
 import socket
 import time
 import unittest
 from contextlib import contextmanager
 
-from harness import PROJECT, ServerTest, eventually, post, request
+from harness import BUILD, PROJECT, ServerTest, eventually, post, request
 
 PROBE = str(PROJECT / "tests/probe.c")
 CHUNKED = "Host: test\r\nTransfer-Encoding: chunked\r\n"
@@ -149,13 +150,26 @@ class Http(ServerTest):
             self.assertEqual(server.get(target, host).body, name)
         server.stop()
 
+    def test_only_a_lone_host_has_the_executables_folder_for_want_of_a_path(self):
+        program = shutil.copy(BUILD / "cvn", self.folder)
         self.write("shop/index.html", "for sale")
-        server = self.start(
-            host_default={"enabled": False},
-            hosts=[{"name": "shop", "host": "shop.example", "path": "shop"}],
-        )
-        self.assertEqual(server.get("http://shop.example", "other").body, b"for sale")
-        self.assertEqual(server.get("/", "other").status, 404)
+        self.write("database", "secrets")
+        shop = {"name": "shop", "host": "shop.example", "path": "shop"}
+        for settings, found, said in [
+            ({"hosts": [shop]}, False, "path= devfile=- disabled"),
+            ({"hosts": [shop], "devfile": PROBE}, False, "path= devfile"),
+            ({"hosts": [shop], "host_default": {}}, False, "path= devfile"),
+            ({"hosts": [shop], "path": "."}, True, f"path={self.folder}"),
+            ({}, True, f"so it serves the folder '{self.folder}'"),
+        ]:
+            with self.subTest(settings):
+                config = self.configure(**{"path": "", **settings})
+                server = self.launch(config, program=program).wait_for("[cvn] running")
+                self.assertIn(said, server.output)
+                self.assertEqual(server.get("/database", "10.0.0.1").status, 200 if found else 404)
+                if "hosts" in settings:
+                    self.assertEqual(server.get("http://shop.example", "a").body, b"for sale")
+                server.stop()
 
     def test_a_script_can_keep_a_connection_and_give_it_events_of_its_own(self):
         server = self.start(devfile=PROBE)

@@ -154,8 +154,16 @@ bool readServer(Fields fields, ServerRecord& server) {
   if (!kind) return problem.set("field 'class' must be http/app/ws/tcp/udp/custom");
   if (!fields.read("name", server.Name)) return false;
   if (isBlank(server.Name)) return problem.set("field 'name' required");
-  return readEndpoints(fields, *kind, server) && readDefaultHost(fields, server.allHosts[0]) &&
-         readHosts(fields, server) && checkHosts(server, *kind, problem);
+  bool namesDefault = fields.peek("host_default");
+  if (!readEndpoints(fields, *kind, server) || !readDefaultHost(fields, server.allHosts[0]) ||
+      !readHosts(fields, server) || !checkHosts(server, *kind, problem)) {
+    return false;
+  }
+  // Beside other hosts, one for all other names exists only if it was asked for.
+  CVN_HostInfo& first = *server.DefaultHost;
+  bool wanted = namesDefault || !isBlank(first.Path) || !isBlank(first.DevFile);
+  if (kind->routesHosts && server.HostCount && !wanted) first.Enabled = false;
+  return true;
 }
 
 bool readServers(Fields& fields) {

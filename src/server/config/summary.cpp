@@ -80,6 +80,8 @@ void printCustom(cstr label, const zvalue* custom) {
 
 cstr orDash(cstr text) { return text ? text : "-"; }
 
+cstr remark(const CVN_HostInfo& host) { return host.Enabled ? "" : " disabled"; }
+
 }  // namespace
 
 void printSummary(Config& config) {
@@ -90,11 +92,11 @@ void printSummary(Config& config) {
                 server.Enabled ? "enabled" : "disabled");
     printCustom("custom:", server.Custom);
     const CVN_HostInfo* first = server.DefaultHost;
-    std::printf("[cvn]   default-host '%s' path=%s devfile=%s\n", first->Name, orDash(first->Path),
-                orDash(first->DevFile));
+    std::printf("[cvn]   default-host '%s' path=%s devfile=%s%s\n", first->Name,
+                orDash(first->Path), orDash(first->DevFile), remark(*first));
     for (const CVN_HostInfo* host : server.hostList) {
-      std::printf("[cvn]   host '%s' bind=%s path=%s devfile=%s\n", host->Name, orDash(host->Host),
-                  orDash(host->Path), orDash(host->DevFile));
+      std::printf("[cvn]   host '%s' bind=%s path=%s devfile=%s%s\n", host->Name,
+                  orDash(host->Host), orDash(host->Path), orDash(host->DevFile), remark(*host));
     }
   }
   printCustom("root custom:", config.root.get());

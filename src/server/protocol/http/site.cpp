@@ -112,22 +112,39 @@ struct SettingsReader {
   }
 };
 
+// A default host beside others has files only if it is given a path: it answers to any name, and
+// databases often lie in the executable's folder.
+bool hasFiles(const CVN_HostInfo& host) {
+  const CVN_ServerInfo& server = *host.Server;
+  return !isBlank(host.Path) || &host != server.DefaultHost || server.HostCount == 0;
+}
+
 }  // namespace
 
 bool Site::open(CVN_HostInfo& info, Problem& problem) {
   host = &info;
   script = retainScript(host);
-  cstr directory = isBlank(info.Path) ? cvnAppPath() : info.Path;
+  return (!hasFiles(info) || openRoot(problem)) &&
+         SettingsReader{*this, info.Name, problem}.read(memberOf(info.Custom, "static"));
+}
+
+bool Site::openRoot(Problem& problem) {
+  cstr directory = host->Path;
+  if (isBlank(directory)) {
+    directory = cvnAppPath();
+    std::printf("[cvn] warning: http host '%s' has no 'path', so it serves the folder '%s'\n",
+                host->Name, directory);
+  }
   root.reset(zrtRootOpen(directory));
   if (!root && !appPack()) {
-    return problem.set("http host '%s' cannot open static root '%s': %s", info.Name, directory,
+    return problem.set("http host '%s' cannot open static root '%s': %s", host->Name, directory,
                        describeError().text());
   }
   if (!root) {
     std::printf("[cvn] http host '%s' static root '%s' on disk missing, serving from app pack\n",
-                info.Name, directory);
+                host->Name, directory);
   }
-  return SettingsReader{*this, info.Name, problem}.read(memberOf(info.Custom, "static"));
+  return true;
 }
 
 cstr Site::errorPage(uint16 status) const {

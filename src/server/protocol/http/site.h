@@ -22,11 +22,14 @@ struct Site {
 
   CVN_HostInfo* host = nullptr;
   ScriptRef script;
-  zrt::Handle<zroot, zrtRootClose> root;  // Null if the files are only in the app pack.
+  zrt::Handle<zroot, zrtRootClose> root;  // Null if there are no files, or only in the app pack.
   bool denyDotFiles = true;
   zrt::Vector<zrt::Owned<char>> indexFiles;
   zrt::Vector<ErrorPage> errorPages;
   zrt::text::StringBuilder extraFields;  // Whole lines.
+
+ private:
+  bool openRoot(Problem& problem);
 };
 
 }  // namespace cvn
