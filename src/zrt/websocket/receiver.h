@@ -33,6 +33,8 @@ class Receiver {
   // two. kFailed sets the current error and closeCode(), and is the last step.
   [[nodiscard]] Progress step(ByteSpan& input);
   uint16 closeCode() const { return closeCode_; }
+  // Whether it failed at the peer's last frame.
+  bool failedAtClose() const { return (head_[0] & 0xF) == ZWS_OPCODE_CLOSE; }
 
  private:
   Progress takeHead(ByteSpan& input);

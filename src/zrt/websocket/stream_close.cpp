@@ -84,7 +84,8 @@ void zwsstream::failConnection(uint16 code) {
   reportError({});
   uint8 payload[sizeof code];
   storeBig(payload, code);
-  if (sendClose(payload, false) != ZNET_RESULT_OK) abort();
+  if (sendClose(payload, false) != ZNET_RESULT_OK) return void(abort());
+  if (receiver_.failedAtClose()) endTransport();
 }
 
 void zwsstream::endTransport() {

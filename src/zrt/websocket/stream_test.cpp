@@ -129,6 +129,20 @@ TEST_F(Stream, TellsThePeerOfItsFaultAndHearsNoMore) {
   EXPECT_EQ(heard("close"), "[ WebSocket message payload is invalid close:1007:0");
 }
 
+// Which was its last frame, so it is only waiting for the end.
+TEST_F(Stream, HangsUpOnAPeerWhoseCloseIsMalformed) {
+  settings.CloseTimeout = 0;
+  std::string tooLong(126, 'a');
+  for (const std::string& payload :
+       {std::string("1"), bigEndian(1005, 2), kBye + "\xff", tooLong}) {
+    attach("head" + masked(kFin | kClose, payload));
+    uint16 code = payload.ends_with('\xff') ? ZWS_CLOSE_INVALID_DATA : ZWS_CLOSE_PROTOCOL;
+    EXPECT_EQ(peer.receive(), frame(kFin | kClose, bigEndian(code, 2)));
+    heard("close");
+    zrtWsStreamDestroy(std::exchange(ws, nullptr));
+  }
+}
+
 TEST_F(Stream, APauseHoldsBackTheEndOfAMessageAndOfTheInput) {
   onBegin = [&] { zrtWsStreamPause(ws); };
   attach("head" + masked(kFin | kText, "") + masked(kFin | kText, "hi"), true);
