@@ -57,6 +57,18 @@ TEST_F(OverTls, KeepsToItsBudgetAndClosesBehindAllThatWasAccepted) {
   EXPECT_EQ(words.until("close"), "full writable clean close");
 }
 
+TEST_F(OverTls, TakesNothingMoreOnceAPeerHasReset) {
+  attach();
+  engine.run([&] {
+    client.socket.reset();  // Here, so that only a send can notice it.
+    znetresult result = ZNET_RESULT_OK;
+    for (int i = 0; i < 1'000'000 && result == ZNET_RESULT_OK; i++) {
+      result = zrtWsStreamText(ws, strView("hello"));
+    }
+    EXPECT_EQ(result, ZNET_RESULT_CLOSED);
+  });
+}
+
 TEST_F(OverTls, GoesOnAfterAPauseEvenIfThePeerHasSaidGoodbye) {
   attach();
   std::string wire = client.seal(masked(kFin | kText, "a") + masked(kFin | kPing, ""));

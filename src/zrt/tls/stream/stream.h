@@ -75,9 +75,11 @@ struct ztlsstream final : zrt::net::WorkerObject {
   // ---- And these on the worker only ----
 
   zrt::tls::Session& session() const { return *session_; }
-  // False from the very moment of a close by either side; the state follows later.
+  // False from the very moment that either side closes or the connection breaks; the state follows
+  // later.
   bool takesSends() const {
-    return state_ == ZTLS_STREAM_OPEN && !requested(kClose) && !session_->closeReceived();
+    return state_ == ZTLS_STREAM_OPEN && !requested(kClose) && !session_->closeReceived() &&
+           transport_->takesSends();
   }
 
   // Whether a Drain event is still to come.
