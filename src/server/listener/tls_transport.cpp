@@ -36,7 +36,9 @@ class TlsTransport final : public Transport {
 
   bool takesSends() const override { return tls_->takesSends(); }
   // What only the session itself has queued, such as the end of the handshake, brings no Drain.
-  size_t queuedBytes() const override { return tls_->owesDrain() ? tls_->queuedBytes() : 0; }
+  size_t queuedBytes() const override {
+    return tls_->owesDrain() ? tls_->queuedBytes() + tls_->asyncBytes() : 0;
+  }
   uint8* reserve(size_t size) override { return tls_->reserve(size).data(); }
   void commit(size_t size) override { tls_->commit(size); }
   bool sendLasting(zbytesview data) override { return tls_->sendLasting({data.Data, data.Size}); }

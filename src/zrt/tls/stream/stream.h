@@ -83,7 +83,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   }
 
   // Whether a Drain event is still to come.
-  bool owesDrain() const { return drainOwed_; }
+  bool owesDrain() const { return drainOwed_ || sending_ || (waits_.size() && sendsArePending()); }
 
   // May be pulled up, but is consumed only through consume().
   znetbuf& input() const { return session().plainQueue(); }
