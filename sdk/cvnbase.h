@@ -18,6 +18,7 @@ typedef struct ztlsstream ztlsstream;
 typedef struct zwsstream zwsstream;
 typedef struct zhttp1head zhttp1head;
 typedef struct zhttp1body zhttp1body;
+typedef struct zhttptarget zhttptarget;
 
 /* ---- Servers and hosts ---- */
 
@@ -93,6 +94,7 @@ typedef struct CVN_HttpReq {
   zhttp1body* body;
   CVN_HostInfo* host;
   CVN_ServerInfo* server;
+  const zhttptarget* target; /* the head's Target, parsed */
 } CVN_HttpReq;
 
 /* Any other result closes the connection. CVN_TAKEOVER resets the stream's events once the call has

@@ -61,13 +61,17 @@ class Examples(ReloadTest):
             self.assertEqual(json.loads(page.receive())[0]["text"], "<café> au lait")
         server.stop()
 
-        client = self.serve().connect()
+        server = self.serve()
+        client = server.connect()
         self.assertEqual(client.send(request("/", "HEAD")).read(with_body=False).status, 200)
         self.assertIn("<li>&lt;café&gt; au lait".encode(), client.get("/?x=1").body)
         for target in ["/api/notes/1", "/api/notes?a=b&search=%C3%A9%3E+au"]:
             notes = json.loads(client.get(target).body)
             self.assertEqual([note["text"] for note in notes], ["<café> au lait"])
         self.assertEqual(client.get("/style.css").status, 200)
+
+        visitors = [server.connect().send(post("/api/notes", b'{"text": "x"}') * 5) for _ in range(8)]
+        self.assertEqual({each.read().status for each in visitors * 5}, {201})
 
     def test_the_guestbook_follows_its_script(self):
         server = self.copy("site").serve()
@@ -84,17 +88,21 @@ class Examples(ReloadTest):
         self.assertNotIn(b"counts 1 visit.", body)
 
     def test_streams(self):
-        server = self.copy("streams").serve()
-        events, numbers, quitter = [
-            server.connect().send(request(target)) for target in ["/events", "/numbers", "/numbers"]
-        ]
-        self.assertEqual(events.read().fields["Content-Type"], "text/event-stream")
-        for _ in range(2):
-            self.assertRegex(events.input.readline() + events.input.readline(), rb"^data: .*Z\n\n$")
-        quitter.read()
-        quitter.close()
-        numbers.read()
-        self.assertTrue(numbers.rest() == b"".join(b"%d\n" % n for n in range(1, 1_000_001)))
+        port = self.reserve_port()
+        identity = {name: str(self.folder / file) for name, file in self.make_identity("own").items()}
+        server = self.copy("streams", **self.with_tls(port, identity)).serve()
+        for connect in [server.connect, lambda: Client(port, secure=secure())]:
+            events, numbers, quitter = [
+                connect().send(request(target)) for target in ["/events", "/numbers", "/numbers"]
+            ]
+            self.assertEqual(events.read().fields["Content-Type"], "text/event-stream")
+            for _ in range(2):
+                event = events.input.readline() + events.input.readline()
+                self.assertRegex(event, rb"^data: .*Z\n\n$")
+            quitter.read()
+            quitter.close()
+            numbers.read()
+            self.assertTrue(numbers.rest() == b"".join(b"%d\n" % n for n in range(1, 1_000_001)))
 
     def test_sockets(self):
         self.copy("sockets").serve()
@@ -109,23 +117,73 @@ class Examples(ReloadTest):
         self.assertEqual(Page(messages).send(frame(0x81, b"four")).receive(), "four")
         self.assertRegex(Client(clock).rest(), rb"^\d{4}-.*Z\n$")
 
-    def test_cookies_and_forms_are_read(self):
-        self.write("site.c", f'''#include "{PROJECT}/examples/site/web.h"
-            CVN_RequestResult RequestProc(CVN_HttpReq* request) {{
-              zstrbuf form = {{0}};
+    def serve_with_web_h(self, procedure, **settings):
+        """`procedure` is the inside of RequestProc."""
+        self.write("site.c", f'''#include <stdlib.h>
+            #include "{PROJECT}/examples/site/web.h"
+            CVN_RequestResult RequestProc(CVN_HttpReq* request) {{ {procedure} }}''')
+        return self.start(devfile="site.c", **settings)
+
+    def test_cookies_forms_and_numbers_are_read(self):
+        client = self.serve_with_web_h("""
+            zstrbuf form = {0};
+            if (pathIs(request, "/double")) {
+              double number = 0;
+              zvalue* body = readJson(request);
+              numberOf(zrtValueObjectGet(body, TEXT("n")), &number);
+              zrtValueRelease(body);
+              zrtStrBufAppendFormat(&form, "%g", 2 * number);
+              reply(request, 200, NULL, zrtStrBufView(&form));
+            } else {
               char* name = readBody(request, &form) ? fieldOf(zrtStrBufView(&form), "name") : NULL;
               char* both = zrtStrConcat(cookieOf(request, "session"), TEXT(name));
               reply(request, 200, "text/plain", TEXT(both));
               zrtFree(both);
               zrtFree(name);
-              zrtStrBufFree(&form);
-              return CVN_OK;
-            }}''')
-        client = self.start(devfile="site.c").connect()
+            }
+            zrtStrBufFree(&form);
+            return CVN_OK;""").connect()
         cookies = 'Host: test\r\nCookie: a={"b": 1}; xsession=2; session=c==; d\r\n'
         self.assertEqual(client.send(request("/", fields=cookies)).read().body, b"c==")
         client.send(post("/", b"a=b&name=J%26J+%2B+1&name=2"))
         self.assertEqual(client.read().body, b"J&J + 1")
+        for number in [b"11", b"11.0", b"1.1e1"]:
+            client.send(post("/double", b'{"n": %s}' % number))
+            self.assertEqual(client.read().body, b"22")
+
+    def test_members_files_stay_shut_however_they_are_asked_for(self):
+        self.copy("login", host_default={"static": {"deny_dotfiles": False}})
+        client = self.serve(env=os.environ | {"SITE_PASSWORD": "open & shut"}).connect()
+        for target in ["/members/index.html", "/members", "/members/", "/%6dembers/index.html",
+                       "/members//index.html", "/members%2Findex.html", "/./members/index.html",
+                       "/%2e/members/index.html", "http://test/members/index.html", "/members?/../",
+                       "/%2fmembers/index.html", "/x/../members/index.html", "/members/%00"]:
+            answer = client.get(target)
+            self.assertEqual((answer.status, answer.fields["Location"]), (303, "/"), target)
+        self.assertEqual(client.send(post("/login", b"password=open")).read().status, 403)
+        welcome = client.send(post("/login", b"password=open+%26+shut")).read()
+        cookie = welcome.fields["Set-Cookie"].split(";")[0]
+        client.send(request(welcome.fields["Location"], fields=f"Host: a\r\nCookie: {cookie}\r\n"))
+        self.assertIn(b"Only members", client.read().body)
+
+    def test_answers_of_up_to_a_megabyte_arrive_whole_and_in_order(self):
+        port = self.reserve_port()
+        server = self.serve_with_web_h("""
+            char* size = parameterOf(request, "size");
+            char* text = zrtStrRepeat(TEXT("x"), zrtStrView(size).Size ? atoi(size) : 0);
+            char* field = parameterOf(request, "field");
+            reply(request, 200, "text/plain", TEXT(text), "X-Field", field ? field : "-");
+            zrtFree(field);
+            zrtFree(text);
+            zrtFree(size);
+            return CVN_OK;""", **self.with_tls(port))
+        sizes = [5, 1_048_000, 10, 300_000, 0]
+        for client in [server.connect(), Client(port, secure=secure())]:
+            client.send(b"".join(request(f"/?size={size}") for size in sizes))
+            self.assertEqual([client.read().body for _ in sizes], [b"x" * size for size in sizes])
+            self.assertEqual(client.get("/?size=1048576").status, 500)
+            split = client.get("/?size=1&field=a%0D%0ASet-Cookie:+b")
+            self.assertEqual((split.status, split.fields.get("Set-Cookie")), (500, None))
 
     def test_the_desktop_app_serves_its_page(self):
         server = self.copy("desktop").serve()
@@ -174,7 +232,7 @@ class Examples(ReloadTest):
         for document in [PROJECT / "README.md", *PROJECT.glob("docs/*.md")]:
             for script in re.findall(r"^```c\n(.*?)^```", document.read_text(), re.S | re.M):
                 self.write("site.c", script)
-                self.start(devfile="site.c").stop()
+                self.start(devfile="site.c", dev_inc=str(PROJECT / "examples/site")).stop()
 
 
 if __name__ == "__main__":

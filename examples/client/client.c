@@ -36,19 +36,19 @@ static bool ask(zacmehttpresponse* answer) {
 static ztaskoutcome relay(zcancel* cancel, ptr client, ztaskvalue* result) {
   zacmehttpresponse answer = {0};
   int status = ask(&answer) ? answer.iStatus : 502;
-  replyLater(client, status, answer.sContentType ? answer.sContentType : "text/plain",
-             (zstrview){answer.sBody, answer.iBodySize});
+  reply(client, status, answer.sContentType, (zstrview){answer.sBody, answer.iBodySize});
+  letGo(client);
   zacmeHttpResponseUnit(&answer);
   return ZTASK_SUCCESS;
 }
 
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
-  if (!zrtStrEqual(pathOf(request), TEXT("/relay"))) return CVN_FALLBACK;
+  if (!pathIs(request, "/relay")) return CVN_FALLBACK;
   if (request->head->MethodCode != ZHTTP_METHOD_GET) return refuse(request, 405, "use GET");
   CVN_HttpReq* client = keepClient(request);
   if (!client) return refuse(request, 503, "out of memory");
   zfuture* task = zrtTaskSubmit(pool, relay, client, NULL);
-  if (!task) replyLater(client, 503, "text/plain", TEXT("too busy"));
+  if (!task) refuse(client, 503, "too busy"), letGo(client);
   zrtFutureDestroy(task);
   return CVN_TAKEOVER;
 }

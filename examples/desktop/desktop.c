@@ -3,7 +3,7 @@
 #include "../site/web.h"
 
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
-  if (!zrtStrEqual(pathOf(request), TEXT("/load"))) return CVN_FALLBACK;
+  if (!pathIs(request, "/load")) return CVN_FALLBACK;
   char line[100] = "";
   FILE* file = fopen("/proc/loadavg", "re");
   if (!file) return refuse(request, 500, "the load is unknown");

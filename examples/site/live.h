@@ -13,23 +13,18 @@ static void pageClosed(zwsstream* page, const zwsstreamclose* how, ptr data) {
 
 static const zwsstreamevents kPageEvents = {.Close = pageClosed};
 
-static bool addPage(zwsstream* page) {
-  zrtMutexLock(&pagesLock);
-  if (page && !zrtPtrArrayPush(&pages, page)) zrtWsStreamAbort(page);
-  zrtMutexUnlock(&pagesLock);
-  return page != NULL;
-}
-
-static void attach(znetworker* worker, ptr tcp) {
-  if (addPage(zrtWsStreamAttach(tcp, 0, NULL, &kPageEvents, NULL))) return;
-  zrtNetStreamAbort(tcp);
-  zrtNetStreamDestroy(tcp);
-}
-
-static void attachTls(znetworker* worker, ptr tls) {
-  if (addPage(zrtWsStreamAttachTls(tls, 0, NULL, &kPageEvents, NULL))) return;
-  zrtTlsStreamAbort(tls);
-  zrtTlsStreamDestroy(tls);
+static void addPage(znetworker* worker, ptr data) {
+  CVN_HttpReq* client = data;
+  zwsstream* page = client->tls ? zrtWsStreamAttachTls(client->tls, 0, NULL, &kPageEvents, NULL)
+                                : zrtWsStreamAttach(client->tcp, 0, NULL, &kPageEvents, NULL);
+  if (page) { /* which has taken over the references */
+    client->tls = NULL;
+    client->tcp = NULL;
+    zrtMutexLock(&pagesLock);
+    if (!zrtPtrArrayPush(&pages, page)) zrtWsStreamAbort(page);
+    zrtMutexUnlock(&pagesLock);
+  }
+  letGo(client);
 }
 
 static CVN_RequestResult openPage(CVN_HttpReq* request, zstrview* captures) {
@@ -42,8 +37,8 @@ static CVN_RequestResult openPage(CVN_HttpReq* request, zstrview* captures) {
            "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
            "Sec-WebSocket-Accept: %s\r\n\r\n",
            upgrade.Accept);
-  respond(request, head, TEXT(""));
-  return takeOver(request, request->tls ? attachTls : attach);
+  respond(request, TEXT(head), TEXT(""));
+  return takeOver(request, addPage);
 }
 
 /* A page may be written to only on its own worker, so each worker gets the message for its own. */

@@ -19,9 +19,9 @@ static const char kPage[] =
     "required><button>Sign</button></form><p id=status role=status></p>"
     "<ul id=notes>{#foreach: notes}<li>{$text}<time>{$written}</time></li>{#end}</ul>";
 
-/* Requests arrive on several workers at once. SQLite serialises the calls on its connection, and
- * a template and a pattern never change. */
-static sqlite3* database;
+/* Requests arrive on several workers at once. A template and a pattern never change, but a
+ * transaction is its connection's, so each worker has one of its own. */
+static sqlite3* databases[257]; /* as many as there can be workers, and a NULL */
 static ztemplate* page;
 static zpattern* routes;
 static zatomic64 visits;
@@ -29,7 +29,7 @@ static zatomic64 visits;
 /* ---- Notes ---- */
 
 /* The rows of a statement with one parameter, as an array of objects. NULL if it fails. */
-static zvalue* query(const char* sql, zstrview parameter) {
+static zvalue* query(sqlite3* database, const char* sql, zstrview parameter) {
   sqlite3_stmt* statement;
   sqlite3_prepare_v2(database, sql, -1, &statement, NULL);
   sqlite3_bind_text(statement, 1, parameter.Data, parameter.Size, SQLITE_STATIC);
@@ -49,13 +49,31 @@ static zvalue* query(const char* sql, zstrview parameter) {
   return NULL;
 }
 
+static bool run(sqlite3* database, const char* sql) {
+  return sqlite3_exec(database, sql, NULL, NULL, NULL) == SQLITE_OK;
+}
+
 /* The newest notes, or with ?search=... the newest that contain those words. */
 static zvalue* newestNotes(CVN_HttpReq* request) {
   char* search = parameterOf(request, "search");
-  zvalue* notes = query("SELECT * FROM notes WHERE instr(text, ?) ORDER BY id DESC LIMIT 20",
+  zvalue* notes = query(databases[workerOf(request)],
+                        "SELECT * FROM notes WHERE instr(text, ?) ORDER BY id DESC LIMIT 20",
                         TEXT(search ? search : ""));
   zrtFree(search);
   return notes;
+}
+
+/* Adds a note and drops the oldest beyond a thousand, or does neither. */
+static zvalue* insertNote(sqlite3* database, zstrview text) {
+  if (!run(database, "BEGIN IMMEDIATE")) return NULL;
+  zvalue* added = query(database, "INSERT INTO notes (text) VALUES (?) RETURNING *", text);
+  if (added && run(database, "DELETE FROM notes WHERE id <= last_insert_rowid() - 1000") &&
+      run(database, "COMMIT")) {
+    return added;
+  }
+  run(database, "ROLLBACK");
+  zrtValueRelease(added);
+  return NULL;
 }
 
 /* Releases the rows. */
@@ -92,17 +110,17 @@ static CVN_RequestResult listNotes(CVN_HttpReq* request, zstrview* captures) {
 }
 
 static CVN_RequestResult showNote(CVN_HttpReq* request, zstrview* captures) {
-  return replyRows(request, 200, query("SELECT * FROM notes WHERE id = ?", captures[0]));
+  return replyRows(
+      request, 200,
+      query(databases[workerOf(request)], "SELECT * FROM notes WHERE id = ?", captures[0]));
 }
 
 static CVN_RequestResult addNote(CVN_HttpReq* request, zstrview* captures) {
-  zstrbuf body = {0};
-  zvalue* note = readBody(request, &body) ? zrtJsonParse(zrtStrBufView(&body)) : NULL;
+  zvalue* note = readJson(request);
   zstrview text = {0};
   zrtValueGetString(zrtValueObjectGet(note, TEXT("text")), &text);
-  zvalue* added = text.Size ? query("INSERT INTO notes (text) VALUES (?) RETURNING *", text) : NULL;
+  zvalue* added = text.Size ? insertNote(databases[workerOf(request)], text) : NULL;
   zrtValueRelease(note);
-  zrtStrBufFree(&body);
   if (text.Size == 0) return refuse(request, 400, "send a JSON object with a \"text\"");
   char* json = zrtJsonStringify(added, false, NULL);
   if (json) tellPages(request->server->Engine, json);
@@ -121,7 +139,8 @@ static const zpatternspec kRoutes[] = {
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   const zhttp1head* head = request->head;
   zstrview method = head->MethodCode == ZHTTP_METHOD_HEAD ? TEXT("GET") : head->Method;
-  char* route = zrtStrConcat(method, pathOf(request));
+  char* path = pathOf(request);
+  char* route = path ? zrtStrConcat(method, TEXT(path)) : NULL;
   zstrview captures[4];
   zpatternmatch match;
   CVN_RequestResult result = CVN_FALLBACK; /* to the files in www */
@@ -129,6 +148,7 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
     result = ((Handler)match.Value)(request, captures);
   }
   zrtFree(route);
+  zrtFree(path);
   return result;
 }
 
@@ -146,24 +166,29 @@ static void reloadWhenSaved(ptr data) {
   cvnTimerAfter(host, 200, reloadWhenSaved, host);
 }
 
+static bool openDatabase(const char* path, sqlite3** database) {
+  return sqlite3_open(path, database) == SQLITE_OK &&
+         sqlite3_busy_timeout(*database, 5000) == SQLITE_OK && /* while another writes */
+         run(*database, "PRAGMA journal_mode = WAL") &&        /* and may read meanwhile */
+         run(*database,
+             "CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, text TEXT, "
+             "written TEXT DEFAULT (strftime('%Y-%m-%d %H:%M UTC')))");
+}
+
 /* Beside the executable, under a name that begins with a dot, which is never served. */
-static void openDatabase(CVN_HostInfo* host) {
+static void openDatabases(CVN_HostInfo* host) {
   zstrview name = TEXT(".site.db"); /* unless cvn.json names another */
   zrtValueGetString(zrtValueObjectGet(host->Server->Custom, TEXT("database")), &name);
   char* path = zrtPathJoin(cvnAppPath(), name.Data);
-  if (sqlite3_open(path, &database) != SQLITE_OK ||
-      sqlite3_busy_timeout(database, 1000) != SQLITE_OK || /* two versions overlap in a reload */
-      sqlite3_exec(database,
-                   "CREATE TABLE IF NOT EXISTS notes (id INTEGER PRIMARY KEY, text TEXT, "
-                   "written TEXT DEFAULT (strftime('%Y-%m-%d %H:%M UTC')))",
-                   NULL, NULL, NULL) != SQLITE_OK) {
-    printf("cannot open %s: %s\n", path, sqlite3_errmsg(database));
+  for (uint32 i = 0; i < zrtNetEngineWorkerCount(host->Server->Engine); ++i) {
+    if (openDatabase(path, &databases[i])) continue;
+    printf("cannot open %s: %s\n", path, sqlite3_errmsg(databases[i]));
   }
   zrtFree(path);
 }
 
 void ServiceInit(CVN_HostInfo* host) {
-  openDatabase(host);
+  openDatabases(host);
   page = zrtTemplateCompile(TEXT(kPage));
   routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
   if (!page || !routes) puts(zrtErrorMessage(zrtGetError()));
@@ -190,5 +215,5 @@ void ServiceUnit(CVN_HostInfo* host) {
   zrtMutexUnit(&pagesLock);
   zrtPatternRelease(routes);
   zrtTemplateRelease(page);
-  sqlite3_close(database);
+  for (int i = 0; databases[i]; ++i) sqlite3_close(databases[i]);
 }

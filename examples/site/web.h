@@ -1,22 +1,48 @@
-/* What most HTTP scripts need: the parts of a request, and a way to answer it. Copy it. */
+/* What most HTTP scripts need: the parts of a request, and ways to answer it. Copy it.
+ *
+ * A char* that a function returns is new, and freed with zrtFree. */
 #ifndef WEB_H
 #define WEB_H
 
 #include <cvnbase.h>
+#include <stdarg.h>
 #include <stdio.h>
 
 #define TEXT zrtStrView
 
-/* The target without its query. */
-static zstrview pathOf(CVN_HttpReq* request) {
-  zstrview path;
-  zrtStrCut(request->head->Target, TEXT("?"), &path, NULL);
+/* ---- The request ---- */
+
+/* The path as the server looks for a file under it: /%70ictures//x, and http://host/pictures/x from
+ * a proxy, are both /pictures/x. NULL for one that names no file. */
+static inline char* pathOf(CVN_HttpReq* request) {
+  zstrview wire = request->target->Path;
+  size_t size;
+  bytes decoded = zrtPercentDecodeNew(wire.Size ? wire : TEXT("/"), &size);
+  char* path = decoded ? zrtPathClean((zstrview){(cstr)decoded, size}, ZPATH_POSIX) : NULL;
+  zrtFree(decoded);
   return path;
 }
 
-/* A decoded parameter from a query, or from the body that a plain form posts; for zrtFree. NULL if
- * it is absent or malformed. */
-static char* fieldOf(zstrview form, const char* wanted) {
+static inline bool pathIs(CVN_HttpReq* request, const char* wanted) {
+  char* path = pathOf(request);
+  bool same = path && zrtStrEqual(TEXT(path), TEXT(wanted));
+  zrtFree(path);
+  return same;
+}
+
+/* Whether the path is this folder or below it. For guarding files, so in doubt it is. */
+static inline bool pathIsIn(CVN_HttpReq* request, const char* folder) {
+  char* path = pathOf(request);
+  zstrview rest;
+  bool inside = !path || (zrtStrCutPrefix(TEXT(path), TEXT(folder), &rest) &&
+                          (rest.Size == 0 || rest.Data[0] == '/'));
+  zrtFree(path);
+  return inside;
+}
+
+/* A decoded parameter from a query, or from the body that a plain form posts. NULL if it is absent
+ * or malformed. */
+static inline char* fieldOf(zstrview form, const char* wanted) {
   zstrview pair, name, value;
   zstrsplit pairs;
   size_t size;
@@ -30,13 +56,12 @@ static char* fieldOf(zstrview form, const char* wanted) {
   return NULL;
 }
 
-static char* parameterOf(CVN_HttpReq* request, const char* wanted) {
-  zstrview query;
-  return zrtStrCut(request->head->Target, TEXT("?"), NULL, &query) ? fieldOf(query, wanted) : NULL;
+static inline char* parameterOf(CVN_HttpReq* request, const char* wanted) {
+  return fieldOf(request->target->Query, wanted);
 }
 
 /* A cookie as the browser sent it; empty if there is none. */
-static zstrview cookieOf(CVN_HttpReq* request, const char* wanted) {
+static inline zstrview cookieOf(CVN_HttpReq* request, const char* wanted) {
   const zhttpfield* field = zrtHttp1Field(request->head, TEXT("Cookie"));
   zstrview cookie, name, value;
   zstrsplit cookies;
@@ -50,7 +75,7 @@ static zstrview cookieOf(CVN_HttpReq* request, const char* wanted) {
 
 /* Appends the body. All of it has arrived, and stays in the stream's buffer while the reader takes
  * the data out of its chunks. */
-static bool readBody(CVN_HttpReq* request, zstrbuf* body) {
+static inline bool readBody(CVN_HttpReq* request, zstrbuf* body) {
   const znetbuf* input =
       request->tls ? zrtTlsStreamBuffer(request->tls) : zrtNetStreamBuffer(request->tcp);
   uint8 wire[16384];
@@ -66,42 +91,86 @@ static bool readBody(CVN_HttpReq* request, zstrbuf* body) {
   return true;
 }
 
-static void hangUp(CVN_HttpReq* request) {
+/* The body's JSON, for zrtValueRelease. NULL if it is none. */
+static inline zvalue* readJson(CVN_HttpReq* request) {
+  zstrbuf body = {0};
+  zvalue* value = readBody(request, &body) ? zrtJsonParse(zrtStrBufView(&body)) : NULL;
+  zrtStrBufFree(&body);
+  return value;
+}
+
+/* JSON may write the same number as 11 or 11.0, and those are two kinds of value. */
+static inline bool numberOf(const zvalue* value, double* number) {
+  int64 whole;
+  if (!zrtValueGetInt(value, &whole)) return zrtValueGetFloat(value, number);
+  *number = whole;
+  return true;
+}
+
+/* The network worker that serves the request: an index below zrtNetEngineWorkerCount. */
+static inline uint32 workerOf(CVN_HttpReq* request) {
+  znetstream* tcp = request->tls ? zrtTlsStreamTransport(request->tls) : request->tcp;
+  return zrtNetWorkerIndex(zrtNetStreamWorker(tcp));
+}
+
+/* ---- The answer ---- */
+
+static inline void hangUp(CVN_HttpReq* request) {
   if (request->tls) zrtTlsStreamAbort(request->tls);
   if (request->tcp) zrtNetStreamAbort(request->tcp);
 }
 
-/* Up to 1 MiB, or 256 KiB over TLS. What doesn't fit ends the connection, so that the client
- * doesn't wait for the rest. */
-static void respond(CVN_HttpReq* request, const char* head, zstrview body) {
-  znetspan spans[] = {{(cbytes)head, TEXT(head).Size}, {(cbytes)body.Data, body.Size}};
-  size_t taken = 0;
-  if (request->tls) {
-    zrtTlsStreamSendVec(request->tls, spans, 2, &taken);
-    if (taken < spans[0].Size + spans[1].Size) hangUp(request);
-  } else if (zrtNetStreamSendVec(request->tcp, spans, 2) != ZNET_RESULT_OK) {
-    hangUp(request);
+/* Sends all or, if that is more than 1 MiB or the client has gone, nothing. */
+static inline bool respond(CVN_HttpReq* request, zstrview head, zstrview body) {
+  znetspan spans[] = {{(cbytes)head.Data, head.Size}, {(cbytes)body.Data, body.Size}};
+  if (!request->tls) return zrtNetStreamSendVec(request->tcp, spans, 2) == ZNET_RESULT_OK;
+  zfuture* sent = zrtTlsStreamSendVecAsync(request->tls, spans, 2);
+  zrtFutureDestroy(sent);
+  return sent != NULL;
+}
+
+/* Further fields may follow the body, as names and values:
+ *   reply(request, 200, "text/plain", TEXT("Hello"), "Cache-Control", "no-store") */
+#define reply(...) replyWithFields(__VA_ARGS__, (const char*)NULL)
+
+/* Sends the browser on to another page, as after a form. Fields may follow here, too. */
+#define redirect(request, ...) reply(request, 303, NULL, TEXT(""), "Location", __VA_ARGS__)
+
+static inline CVN_RequestResult replyWithFields(CVN_HttpReq* request, int status, const char* type,
+                                                zstrview body, ...) {
+  char length[24], head[8192];
+  snprintf(length, sizeof length, "%zu", body.Size);
+  zhttpfield fields[16];
+  size_t count = 0, size;
+  if (status != 204) fields[count++] = (zhttpfield){TEXT("Content-Length"), TEXT(length)};
+  if (type) fields[count++] = (zhttpfield){TEXT("Content-Type"), TEXT(type)};
+  if (!(request->head->Flags & ZHTTP1_KEEP_ALIVE)) {
+    fields[count++] = (zhttpfield){TEXT("Connection"), TEXT("close")};
   }
-}
-
-static void writeHead(char head[256], int status, const char* type, size_t size, bool last) {
-  zstrview reason = zrtHttpStatusText(status);
-  snprintf(head, 256, "HTTP/1.1 %d %.*s\r\nContent-Type: %.99s\r\nContent-Length: %zu\r\n%s\r\n",
-           status, (int)reason.Size, reason.Data, type, size, last ? "Connection: close\r\n" : "");
-}
-
-static CVN_RequestResult reply(CVN_HttpReq* request, int status, const char* type, zstrview body) {
-  char head[256];
-  writeHead(head, status, type, body.Size, false);
-  respond(request, head, request->head->MethodCode == ZHTTP_METHOD_HEAD ? TEXT("") : body);
+  va_list more;
+  va_start(more, body);
+  for (const char* name; count < 16 && (name = va_arg(more, const char*)); ++count) {
+    fields[count] = (zhttpfield){TEXT(name), TEXT(va_arg(more, const char*))};
+  }
+  va_end(more);
+  /* This lets no line break through, with which a visitor's text could add fields of its own. */
+  bool written = zrtHttp1ResponseWrite(ZHTTP_VERSION_1_1, status, zrtHttpStatusText(status), fields,
+                                       count, head, sizeof head, &size);
+  if (request->head->MethodCode == ZHTTP_METHOD_HEAD) body = TEXT("");
+  if (written && respond(request, (zstrview){head, size}, body)) return CVN_OK;
+  if (status != 500) {
+    return reply(request, 500, "text/plain",
+                 TEXT(written ? "the answer is larger than 1 MiB" : "the answer has a bad field"));
+  }
+  hangUp(request);
   return CVN_OK;
 }
 
-static CVN_RequestResult refuse(CVN_HttpReq* request, int status, const char* why) {
+static inline CVN_RequestResult refuse(CVN_HttpReq* request, int status, const char* why) {
   return reply(request, status, "text/plain; charset=utf-8", TEXT(why));
 }
 
-static CVN_RequestResult replyJson(CVN_HttpReq* request, int status, const zvalue* value) {
+static inline CVN_RequestResult replyJson(CVN_HttpReq* request, int status, const zvalue* value) {
   char* json = zrtJsonStringify(value, false, NULL);
   if (!json) return refuse(request, 500, "the answer could not be written");
   reply(request, status, "application/json", TEXT(json));
@@ -109,49 +178,39 @@ static CVN_RequestResult replyJson(CVN_HttpReq* request, int status, const zvalu
   return CVN_OK;
 }
 
-/* Keeps the connection. `task` runs on its worker once the server has let go of it, and gets a
- * reference to the stream: a ztlsstream if the request came over TLS, else a znetstream. */
-static CVN_RequestResult takeOver(CVN_HttpReq* request, znettaskproc task) {
-  znetstream* tcp = request->tls ? zrtTlsStreamTransport(request->tls) : request->tcp;
-  ptr stream = request->tls ? (ptr)zrtTlsStreamRef(request->tls) : zrtNetStreamRef(tcp);
-  uint32 worker = zrtNetWorkerIndex(zrtNetStreamWorker(tcp));
-  if (!zrtNetEnginePost(request->server->Engine, worker, task, stream)) {
-    hangUp(request);
-    zrtTlsStreamDestroy(request->tls);
-    zrtNetStreamDestroy(request->tcp);
-  }
-  return CVN_TAKEOVER;
-}
+/* ---- Answering later ---- */
 
-/* For an answer that takes a while: the client for one of the two below. Return CVN_TAKEOVER. */
-static CVN_HttpReq* keepClient(CVN_HttpReq* request) {
-  CVN_HttpReq* client = zrtCalloc(1, sizeof(CVN_HttpReq));
-  if (client && request->tls) client->tls = zrtTlsStreamRef(request->tls);
-  if (client && request->tcp) client->tcp = zrtNetStreamRef(request->tcp);
+/* For an answer that takes a while: a client that any thread may reply to, once, and then has to
+ * let go. Return CVN_TAKEOVER. NULL if memory is short. */
+static inline CVN_HttpReq* keepClient(CVN_HttpReq* request) {
+  CVN_HttpReq* client = zrtCalloc(1, sizeof(CVN_HttpReq) + sizeof(zhttp1head));
+  if (!client) return NULL;
+  zhttp1head* head = (zhttp1head*)(client + 1); /* It keeps nothing alive, so it says "close". */
+  head->MethodCode = request->head->MethodCode;
+  client->head = head;
+  if (request->tls) client->tls = zrtTlsStreamRef(request->tls);
+  if (request->tcp) client->tcp = zrtNetStreamRef(request->tcp);
   return client;
 }
 
-/* From any thread, up to 1 MiB. Ends the connection, and frees the client. */
-static void respondLater(CVN_HttpReq* client, const char* head, zstrview body) {
-  znetspan spans[] = {{(cbytes)head, TEXT(head).Size}, {(cbytes)body.Data, body.Size}};
-  if (client->tls) {
-    zfuture* sent = zrtTlsStreamSendVecAsync(client->tls, spans, 2);
-    if (!sent) hangUp(client);
-    zrtFutureDestroy(sent);
-    zrtTlsStreamClose(client->tls);
-  } else {
-    if (zrtNetStreamSendVec(client->tcp, spans, 2) != ZNET_RESULT_OK) hangUp(client);
-    zrtNetStreamClose(client->tcp);
-  }
+/* Ends the connection when all has been sent. */
+static inline void letGo(CVN_HttpReq* client) {
+  if (client->tls) zrtTlsStreamClose(client->tls);
+  if (client->tcp) zrtNetStreamClose(client->tcp);
   zrtTlsStreamDestroy(client->tls);
   zrtNetStreamDestroy(client->tcp);
   zrtFree(client);
 }
 
-static void replyLater(CVN_HttpReq* client, int status, const char* type, zstrview body) {
-  char head[256];
-  writeHead(head, status, type, body.Size, true);
-  respondLater(client, head, body);
+/* Keeps the connection for something else than an answer. `task` runs on its worker once the server
+ * has let go of it, and gets such a client. */
+static inline CVN_RequestResult takeOver(CVN_HttpReq* request, znettaskproc task) {
+  CVN_HttpReq* client = keepClient(request);
+  if (!client || !zrtNetEnginePost(request->server->Engine, workerOf(request), task, client)) {
+    hangUp(request);
+    if (client) letGo(client);
+  }
+  return CVN_TAKEOVER;
 }
 
 #endif

@@ -1,37 +1,60 @@
 /* Responses that outlast RequestProc: /events tells the time every second, and /numbers is larger
- * than one send may be. Both take the connection over, and end the response by closing it. Over
- * HTTPS the same takes the functions and events of zrt/tls_stream.h in place of those of zrt/tcp.h.
- */
+ * than one send may be. Both take the connection over, and end the response by closing it. */
 #include "../site/web.h"
 
-static bool sendText(znetstream* stream, const char* text) {
-  return zrtNetStreamSend(stream, text, TEXT(text).Size) == ZNET_RESULT_OK;
-}
-
 typedef struct Client {
-  znetstream* stream;
+  CVN_HttpReq* connection;      /* NULL once it has been let go */
+  void (*more)(struct Client*); /* for when all that was sent has left */
   uint64 timer;
   int next;
 } Client;
 
+static void sendText(Client* client, zstrview text) {
+  /* A client that doesn't read has up to a megabyte waiting. */
+  if (!respond(client->connection, text, TEXT(""))) hangUp(client->connection);
+}
+
+/* ---- The events of a connection, over TCP and over TLS ---- */
+
+static void drained(Client* client) {
+  if (client->connection && client->more) client->more(client);
+}
+
 /* The last event. The script may be unloaded soon after it, so no timer may be left. */
-static void closed(znetstream* stream, znetresult result, const zerror* error, ptr data) {
-  Client* client = data;
-  zrtNetEngineTimerCancelCurrent(zrtNetWorkerEngine(zrtNetStreamWorker(stream)), client->timer);
-  zrtNetStreamDestroy(stream);
+static void closed(Client* client, znetworker* worker) {
+  zrtNetEngineTimerCancelCurrent(zrtNetWorkerEngine(worker), client->timer);
+  if (client->connection) letGo(client->connection);
   zrtFree(client);
 }
 
-/* NULL if the client has gone already. */
-static Client* adopt(znetstream* stream, znetstreamevents events, const char* head) {
+static void tcpEnded(znetstream* tcp, ptr data) {
+  Client* client = data;
+  if (!client->more) zrtNetStreamClose(tcp); /* who has ended its side still gets all numbers */
+}
+static void tcpDrained(znetstream* tcp, ptr client) { drained(client); }
+static void tcpClosed(znetstream* tcp, znetresult result, const zerror* error, ptr client) {
+  closed(client, zrtNetStreamWorker(tcp));
+}
+
+static void tlsDrained(ztlsstream* tls, ptr client) { drained(client); }
+static void tlsClosed(ztlsstream* tls, znetresult result, const zerror* error, ptr client) {
+  closed(client, zrtNetStreamWorker(zrtTlsStreamTransport(tls)));
+}
+
+static const znetstreamevents kTcpEvents = {
+    .End = tcpEnded, .Drain = tcpDrained, .Close = tcpClosed};
+static const ztlsstreamevents kTlsEvents = {.Drain = tlsDrained, .Close = tlsClosed};
+
+/* NULL if the connection has gone already. */
+static Client* adopt(CVN_HttpReq* connection) {
   Client* client = zrtCalloc(1, sizeof(Client));
-  events.Close = closed;
-  if (client && sendText(stream, head) && zrtNetStreamSetEvents(stream, &events, client)) {
-    client->stream = stream;
+  if (client && (connection->tls ? zrtTlsStreamSetEvents(connection->tls, &kTlsEvents, client)
+                                 : zrtNetStreamSetEvents(connection->tcp, &kTcpEvents, client))) {
+    client->connection = connection;
     return client;
   }
-  zrtNetStreamAbort(stream);
-  zrtNetStreamDestroy(stream);
+  hangUp(connection);
+  letGo(connection);
   zrtFree(client);
   return NULL;
 }
@@ -44,45 +67,44 @@ static void tick(znetworker* worker, uint64 timer, znetresult result, ptr data) 
   char now[40], event[64];
   zrtTimeWriteRFC3339(now, sizeof now, zrtNow(), 0);
   snprintf(event, sizeof event, "data: %s\n\n", now);
-  if (!sendText(client->stream, event)) zrtNetStreamAbort(client->stream);
+  sendText(client, TEXT(event));
   client->timer = zrtNetEngineAfter(zrtNetWorkerEngine(worker), zrtNetWorkerIndex(worker), 1000000,
                                     tick, client);
 }
 
-static void hungUp(znetstream* stream, ptr data) { zrtNetStreamClose(stream); }
-
-static void startEvents(znetworker* worker, ptr stream) {
-  Client* client = adopt(stream, (znetstreamevents){.End = hungUp},
-                         "HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n"
-                         "Cache-Control: no-store\r\nConnection: close\r\n\r\n");
-  if (client) tick(worker, 0, ZNET_RESULT_OK, client);
+static void startEvents(znetworker* worker, ptr connection) {
+  Client* client = adopt(connection);
+  if (!client) return;
+  sendText(client, TEXT("HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n"
+                        "Cache-Control: no-store\r\nConnection: close\r\n\r\n"));
+  tick(worker, 0, ZNET_RESULT_OK, client);
 }
 
 /* ---- A million lines, made only as fast as the client takes them ---- */
 
-static void sendNumbers(znetstream* stream, ptr data) {
-  Client* client = data;
-  while (client->next < 1000000 && zrtNetStreamPending(stream) < 32 * 1024) {
-    char line[16];
-    snprintf(line, sizeof line, "%d\n", ++client->next);
-    if (!sendText(stream, line)) {
-      zrtNetStreamAbort(stream);
-      return;
-    }
+static void sendNumbers(Client* client) {
+  zstrbuf lines = {0};
+  while (client->next < 1000000 && lines.Size < 32 * 1024) {
+    zrtStrBufAppendFormat(&lines, "%d\n", ++client->next);
   }
-  if (client->next == 1000000) zrtNetStreamClose(stream);
+  sendText(client, zrtStrBufView(&lines));
+  zrtStrBufFree(&lines);
+  if (client->next < 1000000) return;
+  letGo(client->connection);
+  client->connection = NULL;
 }
 
-static void startNumbers(znetworker* worker, ptr stream) {
-  Client* client =
-      adopt(stream, (znetstreamevents){.Drain = sendNumbers},
-            "HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\nConnection: close\r\n\r\n");
-  if (client) sendNumbers(stream, client);
+static void startNumbers(znetworker* worker, ptr connection) {
+  Client* client = adopt(connection);
+  if (!client) return;
+  client->more = sendNumbers;
+  sendText(client, TEXT("HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\n"
+                        "Connection: close\r\n\r\n"));
 }
 
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
-  if (request->tls || request->head->MethodCode != ZHTTP_METHOD_GET) return CVN_FALLBACK;
-  if (zrtStrEqual(pathOf(request), TEXT("/events"))) return takeOver(request, startEvents);
-  if (zrtStrEqual(pathOf(request), TEXT("/numbers"))) return takeOver(request, startNumbers);
+  if (request->head->MethodCode != ZHTTP_METHOD_GET) return CVN_FALLBACK;
+  if (pathIs(request, "/events")) return takeOver(request, startEvents);
+  if (pathIs(request, "/numbers")) return takeOver(request, startNumbers);
   return CVN_FALLBACK;
 }

@@ -113,7 +113,8 @@ CVN_RequestResult HttpConnection::callScript(const Site& site) {
   CVN_RequestProc procedure = site.script ? site.script->entries.RequestProc : nullptr;
   if (!procedure) return CVN_FALLBACK;
   auto [tcp, tls] = transport().stream();
-  CVN_HttpReq request{tcp, tls, &request_->head, &request_->body, site.host, site.host->Server};
+  CVN_HttpReq request{
+      tcp, tls, &request_->head, &request_->body, site.host, site.host->Server, &request_->target};
   return site.script->call(procedure, &request);
 }
 
