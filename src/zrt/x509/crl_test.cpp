@@ -51,7 +51,7 @@ TEST(Crl, ExtensionValuesAreCanonical) {
 
 TEST(Crl, AgreesWithOpenSslAndKeepsToItsPolicy) {
   CertificateFactory factory;
-  const Credential& root = factory.authority("Root");
+  const Credential& root = factory.authority("Root \U0001F3E2");  // Equal only to itself.
   const Credential &good = factory.server("a.test", root), &bad = factory.server("b.test", root);
   factory.dir().write("index", "");
   factory.dir().write("number", "01");

@@ -190,7 +190,8 @@ class CrlValidator {
 };
 
 zx509result belongTogether(const zx509crlvalid& base, const zx509crlvalid& delta) {
-  zx509result named = zrtX509NameEqual(base.Crl->Issuer, delta.Crl->Issuer);
+  Effort effort(kCrlPolicy, X509_ERROR_CRL_POLICY);
+  zx509result named = namesMatch(base.Crl->Issuer, delta.Crl->Issuer, effort);
   if (named != X509_VALUE) return named;
   zx509pubkey one, other;
   if (!zrtX509PublicKey(base.Issuer, &one) || !zrtX509PublicKey(delta.Issuer, &other)) {
