@@ -47,6 +47,22 @@ void ServiceInit(CVN_HostInfo* host) {
 }
 """
 
+# Goes from worker to worker, while its script waits to be unloaded.
+FORGOTTEN_TIMER = """
+static znetengine* engine;
+static int left = 6;
+static void tick(znetworker* worker, uint64 id, znetresult result, ptr data) {
+  if (result == ZNET_RESULT_CLOSED) puts("> closed");
+  else if (--left) zrtNetEngineAfter(engine, zrtNetWorkerIndex(worker) + 1, PERIOD, tick, data);
+  else puts("> last tick");
+}
+void ServiceInit(CVN_HostInfo* host) {
+  engine = host->Server->Engine;
+  puts("> ready");
+}
+void ServiceUnit(CVN_HostInfo* host) { zrtNetEngineAfter(engine, 0, PERIOD, tick, host); }
+"""
+
 LAST_LEASE = """
 static void late(znetworker* worker, uint64 id, znetresult result, ptr server) {
   cvnServerRelease(server);
@@ -172,6 +188,15 @@ class Reload(ReloadTest):
         with socket.socket(type=socket.SOCK_DGRAM) as client:
             client.sendto(b"still there?", ("127.0.0.1", port))
         self.server.wait_for("> heard").wait_for("finalized: server 'b'")
+
+    def test_a_timer_keeps_the_code_that_it_calls(self):
+        self.replace_script(f"#define PERIOD 100000\n{FORGOTTEN_TIMER}")
+        self.server.wait_for("> last tick").wait_for("finalized: server 'b'")
+
+    def test_a_timer_that_the_process_ends_still_finds_its_code(self):
+        self.replace_script(f"#define PERIOD 3600000000ull\n{FORGOTTEN_TIMER}")
+        time.sleep(0.1)
+        self.assertIn("> closed\n", self.server.stop())
 
     def test_a_callback_may_give_back_the_last_lease_on_its_own_code(self):
         self.replace_script(LAST_LEASE)

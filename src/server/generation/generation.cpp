@@ -86,25 +86,42 @@ void Generation::outlastTasks() {
 void Generation::outlastCallbacks() {
   for (uint32 left = zrtNetEngineWorkerCount(server.Engine); left; --left) references_.retain();
   auto settle = [](znetworker* worker, ptr self) {
-    static_cast<Generation*>(self)->releaseLater(worker, kSettlingTime);
+    static_cast<Generation*>(self)->settle(worker);
   };
   postToEveryWorker(server.Engine, settle, this);
 }
 
-// It waits on for the scripts' own streams, whose closing lasts as long as their peers like.
-void Generation::releaseLater(znetworker* worker, uint64 delay) {
-  auto due = [](znetworker* worker, uint64, znetresult, ptr data) {
-    auto* self = static_cast<Generation*>(data);
-    bool reachable = std::ranges::any_of(hostsOf(self->server), [](CVN_HostInfo& host) {
-      ScriptRef script = retainScript(&host);
-      return script && script->hasStreamsHere();
-    });
-    reachable ? self->releaseLater(worker, kRecheckTime) : releaseGeneration(self);
+void Generation::settle(znetworker* worker) {
+  stepLater(worker, kSettlingTime, [](Generation* self, znetworker* worker) {
+    self->isAwaitedHere() ? self->outlastEvents(worker) : releaseGeneration(self);
+  });
+}
+
+// The scripts' streams close when their peers like, and their timers may start others. What the
+// last of them has set off then settles, too.
+void Generation::outlastEvents(znetworker* worker) {
+  stepLater(worker, kRecheckTime, [](Generation* self, znetworker* worker) {
+    self->isAwaitedHere() ? self->outlastEvents(worker) : self->settle(worker);
+  });
+}
+
+bool Generation::isAwaitedHere() const {
+  return std::ranges::any_of(hostsOf(server), [](CVN_HostInfo& host) {
+    ScriptRef script = retainScript(&host);
+    return script && script->isAwaitedHere();
+  });
+}
+
+template <class Step>
+void Generation::stepLater(znetworker* worker, uint64 delay, Step) {
+  auto due = [](znetworker* worker, uint64, znetresult, ptr self) {
+    Step()(static_cast<Generation*>(self), worker);
   };
   IsolateError isolated;
-  if (!zrtNetEngineAfter(server.Engine, zrtNetWorkerIndex(worker), delay, due, this)) {
-    releaseGeneration(this);
-  }
+  if (zrtNetEngineAfter(server.Engine, zrtNetWorkerIndex(worker), delay, due, this)) return;
+  // Without memory for a timer the code stays for good. Once the engine is stopping, it stays until
+  // that has stopped (reaper::pause).
+  if (zrtNetEngineState(server.Engine) != ZNET_ENGINE_RUNNING) releaseGeneration(this);
 }
 
 // The caller may be a callback of these very scripts, which has yet to return. Before the
@@ -112,7 +129,7 @@ void Generation::releaseLater(znetworker* worker, uint64 delay) {
 void Generation::endLease() {
   if (!retired_) return releaseGeneration(this);
   znetworker* worker = zrtNetEngineCurrent(server.Engine);
-  releaseLater(worker ? worker : zrtNetEngineWorker(server.Engine, 0), kSettlingTime);
+  settle(worker ? worker : zrtNetEngineWorker(server.Engine, 0));
 }
 
 bool Generation::allFinalized() { return gUnfinalized == 0; }

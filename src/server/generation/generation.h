@@ -70,7 +70,11 @@ class Generation {
   Generation(uint64 id, CVN_ServerInfo& server, Config& config);
   void outlastTasks();
   void outlastCallbacks();
-  void releaseLater(znetworker* worker, uint64 delay);
+  bool isAwaitedHere() const;
+  void settle(znetworker* worker);
+  void outlastEvents(znetworker* worker);
+  template <class Step>
+  void stepLater(znetworker* worker, uint64 delay, Step);
 
   zrt::Owned<Service> service_;
   zrt::RefCount uses_{1}, references_{2}, busyWorkers_{0};

@@ -12,13 +12,14 @@ using namespace zrt;
 constinit Mutex gMutex;
 constinit Condition gChanged;
 constinit LinkedList<Generation, &Generation::reaperLink> gQueue;
-constinit bool gRunning = false;
+constinit bool gRunning = false, gPaused = false;
 constinit zthread* gThread = nullptr;
 
 int32 run(ptr) {
   Lock lock(gMutex);
   for (;;) {
-    gChanged.waitUntil(gMutex, ZRT_DEADLINE_NEVER, [] { return !gQueue.empty() || !gRunning; });
+    gChanged.waitUntil(gMutex, ZRT_DEADLINE_NEVER,
+                       [] { return (!gQueue.empty() && !gPaused) || !gRunning; });
     Generation* generation = gQueue.popFront();
     if (!generation) return 0;
     Unlock unlocked(gMutex);
@@ -32,6 +33,11 @@ bool start() {
   Lock lock(gMutex);
   gThread = zrtThreadCreate(run, nullptr, 0);
   return gRunning = gThread != nullptr;
+}
+
+void pause() {
+  Lock lock(gMutex);
+  gPaused = true;
 }
 
 void stop() {

@@ -8,6 +8,8 @@ class Generation;
 namespace reaper {
 
 bool start();
+// From here on all that is submitted waits for stop().
+void pause();
 // Returns when all that was submitted, and all that this has set off, is done.
 void stop();
 

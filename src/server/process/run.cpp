@@ -52,6 +52,7 @@ class Process {
     reload::stop();
     stopServers();
     waitUntilQuiet();
+    reaper::pause();
     stopEngine();
     install({});
     reaper::stop();

@@ -54,6 +54,7 @@ ScriptRef Script::link(CVN_HostInfo* host, Compiler compiler) {
       tcc_relocate(state, script->image_.data()) < 0) {
     return nullptr;
   }
+  script->code_.announce({script->image_.data(), script->image_.size()});
   script->entries = findEntryPoints(state);
   script->number = ++gLoads;
   return script;
@@ -83,8 +84,8 @@ void Script::finish() {
   if (unitOwed_.exchange(false) && entries.ServiceUnit) call(entries.ServiceUnit, host);
 }
 
-bool Script::hasStreamsHere() const {
-  return net::CallbackNote::anyLeadsInto({image_.data(), image_.size()});
+bool Script::isAwaitedHere() const {
+  return code_.isHeld() || net::CallbackNote::anyLeadsInto(code_.region);
 }
 
 void releaseScript(Script* script) {

@@ -22,6 +22,7 @@
 #include "server/pack/app_files.h"
 #include "server/script/compiler.h"
 #include "zrt/core/fiber_local.h"
+#include "zrt/core/loaded_code.h"
 #include "zrt/core/ownership.h"
 
 namespace cvn {
@@ -82,9 +83,9 @@ class Script {
   bool retire() { return !retired_.exchange(true); }
   bool retired() const { return retired_; }
 
-  // On a network worker: whether one of its streams or UDP sockets has a procedure of this script
-  // as an event.
-  bool hasStreamsHere() const;
+  // On a network worker: whether a timer, or one of this worker's streams and UDP sockets, has a
+  // procedure of this script still to call.
+  bool isAwaitedHere() const;
 
   CVN_HostInfo* const host;  // Must outlive the script.
   EntryPoints entries{};
@@ -98,6 +99,7 @@ class Script {
   zvalue* handOver();
 
   zrt::platform::CodeMemory image_;
+  zrt::LoadedCode code_;
   Compiler compiler_;  // Its address stands for the script among the exit handlers.
   std::atomic<zvalue*> handedOver_;
   std::atomic<bool> unitOwed_, retired_;

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "zrt/core/indexed_heap.h"
+#include "zrt/core/loaded_code.h"
 #include "zrt/net/id_index.h"
 #include "zrt/net/ownership.h"
 
@@ -14,6 +15,7 @@ struct Timer {
   znettimerproc procedure;
   ptr data;
   const znettimerownershipv1* policy;  // If the timer owns its data.
+  LoadedCode* code;                    // Where the procedure is, if that can be unloaded.
   size_t position;
   Timer* nextInIndex;
 };

@@ -46,10 +46,12 @@ uint64 znetworker::schedule(Timer wanted) {
   }
   if (auto* timer = static_cast<Timer*>(allocate(sizeof(Timer)))) {
     uint64 id = wanted.id = nextTimerId();
+    wanted.code = LoadedCode::hold(reinterpret_cast<const void*>(wanted.procedure));
     *timer = wanted;
     if (id && (isCurrent() ? placeTimer(timer)
                            : push({.kind = Command::kAddTimer, .timer = timer}, kSchedule)))
       return id;
+    if (wanted.code) wanted.code->letGo();
     free(timer, sizeof(Timer));
   }
   activeTimers_--;
@@ -76,6 +78,7 @@ void znetworker::finishTimer(Timer* record, znetresult result) {
   activeTimers_--;
   timer.procedure(this, timer.id, result, timer.data);
   if (timer.policy) timer.policy->Drop(timer.data);
+  if (timer.code) timer.code->letGo();
 }
 
 bool znetworker::finishTimersUpTo(zdeadline limit, znetresult result) {

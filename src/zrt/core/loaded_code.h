@@ -1,0 +1,34 @@
+// Code that can be unloaded while the process runs, such as a script's.
+//
+// A timer holds the code that it will call, so whoever unloads code can wait until nobody does.
+#pragma once
+
+#include <atomic>
+
+#include "zrt/core/linked_list.h"
+#include "zrt/core/region.h"
+
+namespace zrt {
+
+class LoadedCode {
+ public:
+  LoadedCode() = default;
+  LoadedCode(const LoadedCode&) = delete;
+  ~LoadedCode();
+
+  // Once, before anything in it is called.
+  void announce(Region code);
+
+  // Null for a procedure of the program itself. The caller lets go after the last call.
+  static LoadedCode* hold(const void* procedure);
+  void letGo() { --holders_; }
+  bool isHeld() const { return holders_ != 0; }
+
+  Region region;  // Empty until it is announced.
+  Link<LoadedCode> link;
+
+ private:
+  std::atomic<size_t> holders_ = 0;
+};
+
+}  // namespace zrt
