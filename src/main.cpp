@@ -11,6 +11,7 @@
 #include "server/pack/tool.h"
 #include "server/process/banner.h"
 #include "server/process/run.h"
+#include "server/script/script.h"
 #include "server/script/vfs.h"
 #include "zrt/core/view.h"
 #include "zrt/path.h"
@@ -117,6 +118,6 @@ int main(int count, char** arguments) {
   zrt::platform::openStandardStreams();
   std::setvbuf(stdout, nullptr, _IONBF, 0);
   zrt::platform::SignalStack stack;
-  zrt::platform::reportCrashes(cvnAppPath());
+  zrt::platform::reportCrashes(cvnAppPath(), cvn::findInScripts);
   return cvn::run({arguments + (count > 0), arguments + count});
 }

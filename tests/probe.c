@@ -1,6 +1,7 @@
 /* The script of the HTTP tests. The request's target picks what it does. */
 #include <cvnbase.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 
 static bool is(CVN_HttpReq* request, const char* target) {
@@ -92,5 +93,6 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   if (is(request, "/nonsense")) return 7;
   if (is(request, "/null")) return *(volatile int*)0;
   if (is(request, "/overflow")) return overflow(large);
+  if (is(request, "/nowhere")) qsort(large, 2, 1, NULL);
   return CVN_FALLBACK;
 }

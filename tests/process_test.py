@@ -188,18 +188,26 @@ class Process(ServerTest):
 
     @unittest.skipUnless(PLAIN, "the sanitizers report crashes their own way")
     def test_a_crash_leaves_a_private_report(self):
-        for target in ["/null", "/overflow"]:
+        script = PROJECT / "tests/probe.c"
+        lines = script.read_text().splitlines()
+        for target, function, statement in [
+            ("/null", "RequestProc", '"/null"'),
+            ("/overflow", "overflow", "overflow(frame)"),
+            ("/nowhere", "RequestProc", "qsort("),
+        ]:
             program = shutil.copy(BUILD / "cvn", self.folder)
-            self.configure(devfile=str(PROJECT / "tests/probe.c"))
+            self.configure(devfile=str(script))
             server = self.launch(program=program, cwd=self.folder).wait_for("[cvn] running")
             client = server.connect().send(request(target))
             self.assertEqual(server.wait(), -signal.SIGSEGV)
             client.close()
             [report] = self.folder.glob(f"crash_{server.process.pid}_????????_??????.txt")
             self.assertEqual(os.stat(report).st_mode & 0o777, 0o600)
-            self.assertRegex(
-                report.read_text(), r"^code=0000000b thread=\d+ flags=\w{8} addr=\w{16}\nrip/pc="
-            )
+            self.assertIn(f"[cvn] crashed, see {report}\n", server.output)
+            text = report.read_text()
+            self.assertRegex(text, r"^code=0000000b thread=\d+ flags=\w{8} addr=\w{16}\nrip/pc=")
+            line = re.search(rf"^{script}:(\d+)\({function}\)\[0x\w+\]$", text, re.M)[1]
+            self.assertIn(statement, lines[int(line) - 1])
 
     @unittest.skipUnless(PLAIN, "the sanitizers report crashes their own way")
     def test_a_report_without_a_folder_goes_to_the_console(self):

@@ -4,19 +4,22 @@
 
 #include <execinfo.h>
 #include <fcntl.h>
+#include <poll.h>
 #include <signal.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
-#include <ucontext.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
-#include <algorithm>
 #include <atomic>
-#include <charconv>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
 
+#include "platform/crash_frames.h"
+#include "platform/crash_text.h"
+#include "platform/descriptor.h"
 #include "platform/locations.h"
 
 namespace zrt::platform {
@@ -26,62 +29,80 @@ constexpr int kFaults[] = {SIGSEGV, SIGBUS, SIGILL, SIGFPE};
 
 PathBuffer gDirectory;
 bool gWantsCore = false;
+FindPlace gFindPlace;
 struct sigaction gActionBefore[NSIG];
 constinit std::atomic<pid_t> gReporter;
 
-class Text {
- public:
-  Text& add(std::string_view text) {
-    end_ = std::copy(text.begin(), text.end(), end_);
-    return *this;
-  }
-  Text& add(uint64_t number, int width = 0, int base = 10) {
-    char digits[20];
-    char* last = std::to_chars(digits, std::end(digits), number, base).ptr;
-    for (int i = last - digits; i < width; ++i) add("0");
-    return add({digits, last});
-  }
-  Text& addAddress(uint64_t address) { return add(address, 16, 16); }
-
-  const char* data() const { return buffer_; }
-  size_t size() const { return end_ - buffer_; }
-
- private:
-  char buffer_[160] = {};
-  char* end_ = buffer_;
-};
-
-Descriptor createReport() {
+CrashText nameReport() {
   using namespace std::chrono;
   auto now = floor<seconds>(system_clock::now());
   year_month_day date(floor<days>(now));
   hh_mm_ss time(now - floor<days>(now));
-  Text name;
-  name.add("crash_").add(getpid()).add("_");
-  name.add(int(date.year()), 4)
+  CrashText path;
+  path.add(gDirectory).add("/crash_").add(getpid()).add("_");
+  path.add(int(date.year()), 4)
       .add(unsigned(date.month()), 2)
       .add(unsigned(date.day()), 2)
       .add("_");
-  name.add(time.hours().count(), 2)
+  path.add(time.hours().count(), 2)
       .add(time.minutes().count(), 2)
       .add(time.seconds().count(), 2)
       .add(".txt");
-  Descriptor directory(open(gDirectory, O_PATH | O_DIRECTORY | O_CLOEXEC));
-  return Descriptor(
-      openat(directory.get(), name.data(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  return path;
 }
 
-bool writeReport(int report, const siginfo_t& fault, const mcontext_t& registers) {
-  Text text;
+// The copy may crash or hang where the broken process must not. False if it has come to no end.
+template <class Work>
+bool runInCopy(Work work) {
+  constexpr int kPatience = 2000;
+  pid_t copy = _Fork();
+  if (copy == 0) {
+    prctl(PR_SET_DUMPABLE, 0);
+    work();
+    _exit(0);
+  }
+  for (int waited = 0; copy > 0 && waited < kPatience; ++waited) {
+    int status;
+    pid_t ended = waitpid(copy, &status, WNOHANG);
+    if (ended != 0) return ended == copy && status == 0;
+    timespec millisecond{0, 1'000'000};
+    nanosleep(&millisecond, nullptr);
+  }
+  if (copy > 0) kill(copy, SIGKILL);
+  return false;
+}
+
+bool writeHead(int report, const siginfo_t& fault, const mcontext_t& registers) {
+  CrashText text;
   text.add("code=").add(fault.si_signo, 8, 16).add(" thread=").add(gettid());
   text.add(" flags=").add(uint32_t(fault.si_code), 8, 16);
   text.add(" addr=").addAddress(reinterpret_cast<uintptr_t>(fault.si_addr));
   text.add("\nrip/pc=").addAddress(registers.gregs[REG_RIP]);
   text.add(" rsp/sp=").addAddress(registers.gregs[REG_RSP]).add("\n");
-  if (write(report, text.data(), text.size()) < 0) return false;
+  return writeText(report, text);
+}
+
+// Nobody may be reading there, and the end of the process is not to wait for that.
+void sayWhere(const CrashText& path) {
+  CrashText line;
+  line.add("[cvn] crashed, see ").add(path.data()).add("\n");
+  pollfd console{STDERR_FILENO, POLLOUT};
+  if (poll(&console, 1, 0) > 0) writeText(STDERR_FILENO, line);
+}
+
+void report(const siginfo_t& fault, ucontext_t& context) {
+  CrashText path = nameReport();
+  Descriptor file(open(path.data(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
+  int report = file.get();
+  if (writeHead(report, fault, context.uc_mcontext)) {
+    sayWhere(path);
+  } else {
+    report = STDERR_FILENO;
+    writeHead(report, fault, context.uc_mcontext);
+  }
+  if (runInCopy([&] { writeFrames(report, fault, context, gFindPlace); })) return;
   void* frames[64];
   backtrace_symbols_fd(frames, backtrace(frames, std::size(frames)), report);
-  return true;
 }
 
 // The kernel writes a core into the working directory, unless the machine is set up otherwise.
@@ -97,10 +118,7 @@ void onFault(int number, siginfo_t* fault, void* context) {
   pid_t reporter = 0;
   if (gReporter.compare_exchange_strong(reporter, gettid())) {
     if (gWantsCore) prepareForCore();
-    const mcontext_t& registers = static_cast<ucontext_t*>(context)->uc_mcontext;
-    if (!writeReport(createReport().get(), *fault, registers)) {
-      writeReport(STDERR_FILENO, *fault, registers);
-    }
+    report(*fault, *static_cast<ucontext_t*>(context));
   } else if (reporter != gettid()) {
     for (;;) pause();
   }
@@ -111,7 +129,8 @@ void onFault(int number, siginfo_t* fault, void* context) {
 
 }  // namespace
 
-void reportCrashes(const char* directory) {
+void reportCrashes(const char* directory, FindPlace findPlace) {
+  gFindPlace = findPlace;
   const char* chosen = std::getenv("CVN_CRASH_DUMP_DIR");
   gWantsCore = chosen && *chosen;
   if (!gWantsCore || realPath(chosen, gDirectory) != 0) {

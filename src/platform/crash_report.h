@@ -6,11 +6,21 @@
 
 namespace zrt::platform {
 
-// The first fatal fault writes crash_<pid>_<date>_<time>.txt, for its owner alone, and then takes
-// its usual course. The report goes into `directory`, unless CVN_CRASH_DUMP_DIR names another; that
-// also asks for a core dump there, which holds every secret of the process and so is not made
-// unasked.
-void reportCrashes(const char* directory);
+// Where an instruction of a script comes from.
+struct CodePlace {
+  const char* file;
+  uint32_t line;
+  std::string_view function;
+};
+// False for all other code. Runs in a copy of the broken process that has only one thread, and is
+// to take no lock there and allocate nothing.
+using FindPlace = bool (*)(const void* instruction, CodePlace* place);
+
+// The first fatal fault writes crash_<pid>_<date>_<time>.txt, for its owner alone, names it on the
+// standard error stream, and then takes its usual course. The report goes into `directory`, unless
+// CVN_CRASH_DUMP_DIR names another; that also asks for a core dump there, which holds every secret
+// of the process and so is not made unasked.
+void reportCrashes(const char* directory, FindPlace findPlace);
 
 // Whether a file of this name and mode is such a report or a core dump.
 bool isCrashFile(std::string_view name, uint32_t mode);

@@ -45,16 +45,6 @@ void printDiagnostic(void* stream, cstr message) {
   std::fprintf(static_cast<FILE*>(stream), "[tcc] %s\n", message);
 }
 
-struct Alias {
-  cstr file, shown;
-};
-
-void printAliased(void* alias, cstr message) {
-  auto [file, shown] = *static_cast<Alias*>(alias);
-  Owned<char> renamed(zrtStrReplace(strView(message), strView(file), strView(shown)));
-  printDiagnostic(stderr, renamed ? renamed.get() : message);
-}
-
 int addIncludeDirectory(TCCState* compiler, cstr directory) {
   return tcc_add_include_path(compiler, directory) | tcc_add_sysinclude_path(compiler, directory);
 }
@@ -80,13 +70,10 @@ bool addLibraryDirectories(TCCState* compiler, cstr list) {
   return addDirectories(compiler, list, tcc_add_library_path);
 }
 
-bool compileFile(TCCState* compiler, cstr file, cstr shownAs) {
-  Alias alias{file, shownAs};
-  tcc_set_error_func(compiler, &alias, printAliased);
+bool compileFile(TCCState* compiler, cstr file) {
+  tcc_set_options(compiler, "-x c");
   errno = 0;  // For printDiagnostic.
-  bool compiled = tcc_add_file(compiler, file) >= 0;
-  tcc_set_error_func(compiler, stderr, printDiagnostic);
-  return compiled;
+  return tcc_add_file(compiler, file) >= 0;
 }
 
 }  // namespace cvn
@@ -97,6 +84,7 @@ TCCState* cvnCreateTCC() {
   TCCState* compiler = tcc_new();
   if (!compiler) return nullptr;
   tcc_set_error_func(compiler, stderr, printDiagnostic);
+  tcc_set_options(compiler, "-g");  // For crash reports. It has to come first.
   tcc_set_lib_path(compiler, "/tcc/lib");
   tcc_add_library_path(compiler, "/tcc/lib");
   addIncludeDirectory(compiler, "/tcc/include");

@@ -16,7 +16,7 @@ using Compiler = zrt::Handle<TCCState, cvnDestroyTCC>;
 bool addIncludeDirectories(TCCState* compiler, cstr list);
 bool addLibraryDirectories(TCCState* compiler, cstr list);
 
-// Compiles a file, which the compiler's messages call `shownAs`.
-bool compileFile(TCCState* compiler, cstr file, cstr shownAs);
+// Whatever the file's name ends in, it is C.
+bool compileFile(TCCState* compiler, cstr file);
 
 }  // namespace cvn

@@ -50,13 +50,12 @@ ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source) {
   Compiler compiler = createCompiler(*host, path);
   if (!compiler) return failLoad("[cvn] tcc create failed\n");
 
-  char mount[128];
-  std::snprintf(mount, sizeof mount, "/cvn/script/%p.c", static_cast<void*>(compiler.get()));
-  if (!tcc_vfs_mount_memory(mount, source.content.Data, source.content.Size)) {
+  // The compiler is to read what the caller has read, under the name that its messages show.
+  if (!tcc_vfs_mount_memory(path, source.content.Data, source.content.Size)) {
     return failLoad("[cvn] script vfs mount failed\n");
   }
-  bool compiled = compileFile(compiler.get(), mount, path);
-  tcc_vfs_unmount(mount);
+  bool compiled = compileFile(compiler.get(), path);
+  tcc_vfs_unmount(path);
   if (!compiled) return failLoad("[cvn] script compile failed: %s\n", path);
 
   ScriptRef script = Script::link(host, std::move(compiler));

@@ -54,7 +54,8 @@ ScriptRef Script::link(CVN_HostInfo* host, Compiler compiler) {
       tcc_relocate(state, script->image_.data()) < 0) {
     return nullptr;
   }
-  script->code_.announce({script->image_.data(), script->image_.size()});
+  script->lines_.read(state);
+  script->code_.announce({script->image_.data(), script->image_.size()}, script.get());
   script->entries = findEntryPoints(state);
   script->number = ++gLoads;
   return script;
@@ -104,6 +105,11 @@ ScriptRef retainScript(CVN_HostInfo* host) {
   Lock lock(runtimeLock(host));
   auto* script = static_cast<Script*>(currentScript(host).load(std::memory_order_relaxed));
   return script && !script->retired() ? script->retain() : nullptr;
+}
+
+bool findInScripts(const void* instruction, platform::CodePlace* place) {
+  const LoadedCode* code = LoadedCode::findUnlocked(instruction);
+  return code && static_cast<const Script*>(code->owner)->lines_.find(instruction, place);
 }
 
 }  // namespace cvn

@@ -21,6 +21,7 @@
 #include "platform/code_memory.h"
 #include "server/pack/app_files.h"
 #include "server/script/compiler.h"
+#include "server/script/source_lines.h"
 #include "zrt/core/fiber_local.h"
 #include "zrt/core/loaded_code.h"
 #include "zrt/core/ownership.h"
@@ -93,12 +94,14 @@ class Script {
 
  private:
   friend void releaseScript(Script*);
+  friend bool findInScripts(const void* instruction, zrt::platform::CodePlace* place);
   friend zvalue* ::cvnSwapTake(CVN_HostInfo*);
 
   Script(CVN_HostInfo* host, Compiler compiler) : host(host), compiler_(std::move(compiler)) {}
   zvalue* handOver();
 
   zrt::platform::CodeMemory image_;
+  SourceLines lines_;
   zrt::LoadedCode code_;
   Compiler compiler_;  // Its address stands for the script among the exit handlers.
   std::atomic<zvalue*> handedOver_;
@@ -116,5 +119,8 @@ ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source);
 ScriptRef publishScript(CVN_HostInfo* host, ScriptRef script);
 // The host's current script; null when it has none or a retired one.
 ScriptRef retainScript(CVN_HostInfo* host);
+
+// For crash reports.
+bool findInScripts(const void* instruction, zrt::platform::CodePlace* place);
 
 }  // namespace cvn

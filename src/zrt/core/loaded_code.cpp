@@ -11,7 +11,6 @@ constinit LinkedList<LoadedCode, &LoadedCode::link> gLoaded;
 // are told apart without the mutex.
 constinit std::atomic<uintptr_t> gLowest = UINTPTR_MAX, gHighest = 0;
 
-// Under the mutex.
 LoadedCode* find(const void* address) {
   for (LoadedCode* code : gLoaded) {
     if (code->region.overlaps({address, 1})) return code;
@@ -27,10 +26,11 @@ LoadedCode::~LoadedCode() {
   gLoaded.remove(this);
 }
 
-void LoadedCode::announce(Region code) {
+void LoadedCode::announce(Region code, const void* itsOwner) {
   auto start = reinterpret_cast<uintptr_t>(code.data);
   Lock lock(gMutex);
   region = code;
+  owner = itsOwner;
   gLoaded.pushBack(this);
   gLowest = std::min(gLowest.load(), start);
   gHighest = std::max(gHighest.load(), start + code.size);
@@ -44,5 +44,7 @@ LoadedCode* LoadedCode::hold(const void* procedure) {
   if (code) ++code->holders_;
   return code;
 }
+
+const LoadedCode* LoadedCode::findUnlocked(const void* address) { return find(address); }
 
 }  // namespace zrt

@@ -16,15 +16,20 @@ class LoadedCode {
   LoadedCode(const LoadedCode&) = delete;
   ~LoadedCode();
 
-  // Once, before anything in it is called.
-  void announce(Region code);
+  // Once, before anything in it is called. `owner` is for whoever finds the code by an address.
+  void announce(Region code, const void* owner);
 
   // Null for a procedure of the program itself. The caller lets go after the last call.
   static LoadedCode* hold(const void* procedure);
   void letGo() { --holders_; }
   bool isHeld() const { return holders_ != 0; }
 
+  // Without the mutex, for a crash report, whose process has only one thread. Null if there is
+  // none.
+  static const LoadedCode* findUnlocked(const void* address);
+
   Region region;  // Empty until it is announced.
+  const void* owner = nullptr;
   Link<LoadedCode> link;
 
  private:
