@@ -5,8 +5,12 @@
 #ifndef CVNBASE_H
 #define CVNBASE_H
 
+#ifdef __cplusplus /* the server itself, which includes what it uses */
 #include "zrt/error.h"
 #include "zrt/net_error.h"
+#else
+#include "zrt.h"
+#endif
 
 typedef struct zvalue zvalue;
 typedef struct znetengine znetengine;

@@ -116,7 +116,8 @@ int run(std::span<char*> arguments) {
 
 int main(int count, char** arguments) {
   zrt::platform::openStandardStreams();
-  std::setvbuf(stdout, nullptr, _IONBF, 0);
+  // Also into a file or a pipe. Without a buffer, lines of several threads would mix.
+  std::setvbuf(stdout, nullptr, _IOLBF, 0);
   zrt::platform::SignalStack stack;
   zrt::platform::reportCrashes(cvnAppPath(), cvn::findInScripts);
   return cvn::run({arguments + (count > 0), arguments + count});

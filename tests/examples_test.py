@@ -8,6 +8,7 @@ import shutil
 import signal
 import socket
 import ssl
+import subprocess
 import unittest
 
 from harness import BUILD, PATIENCE, PROJECT, Client, eventually, frame, post, request, upgrade
@@ -232,7 +233,20 @@ class Examples(ReloadTest):
         for document in [PROJECT / "README.md", *PROJECT.glob("docs/*.md")]:
             for script in re.findall(r"^```c\n(.*?)^```", document.read_text(), re.S | re.M):
                 self.write("site.c", script)
-                self.start(devfile="site.c", dev_inc=str(PROJECT / "examples/site")).stop()
+                config = self.configure(devfile="site.c", dev_inc=str(PROJECT / "examples/site"))
+                server = self.launch(config, cwd=self.folder).wait_for("[cvn] running")
+                output = server.stop()
+                if "zrtMemDebugVisitLive" in script:
+                    self.assertIn(f"100 bytes of {self.folder}/site.c:7\n", output)
+        # With the headers that one of them has saved.
+        self.check_scripts("examples/s*/*.c", self.folder)
+
+    def test_a_compiler_on_the_machine_finds_no_fault_in_the_examples(self):
+        self.check_scripts("examples/*/*.c", PROJECT / "include", PROJECT / "sdk")
+
+    def check_scripts(self, names, *folders):
+        options = ["-Wall", "-Werror", "-fsyntax-only", *(f"-I{folder}" for folder in folders)]
+        subprocess.run(["gcc", *options, *PROJECT.glob(names)], check=True)
 
 
 if __name__ == "__main__":

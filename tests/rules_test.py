@@ -37,6 +37,11 @@ class Rules(unittest.TestCase):
         result = subprocess.run(["clang-format-14", "-n", *SOURCES], capture_output=True, text=True)
         self.assertEqual(set(re.findall(r"^(\S+?):\d+:\d+: warning", result.stderr, re.M)), set())
 
+    def test_one_header_includes_all_of_the_runtime(self):
+        included = INCLUDE.findall((PROJECT / "include/zrt.h").read_text())
+        headers = sorted((PROJECT / "include/zrt").glob("*.h"))
+        self.assertEqual(included, [f"zrt/{header.name}" for header in headers])
+
     def test_no_folder_includes_one_below_it(self):
         layers = read_layers()
 

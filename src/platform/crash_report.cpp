@@ -100,7 +100,11 @@ void report(const siginfo_t& fault, ucontext_t& context) {
     report = STDERR_FILENO;
     writeHead(report, fault, context.uc_mcontext);
   }
-  if (runInCopy([&] { writeFrames(report, fault, context, gFindPlace); })) return;
+  auto describe = [&] {
+    writeFrames(report, fault, context, gFindPlace);
+    std::fflush(stdout);  // For the line that a script has begun.
+  };
+  if (runInCopy(describe)) return;
   void* frames[64];
   backtrace_symbols_fd(frames, backtrace(frames, std::size(frames)), report);
 }
