@@ -68,11 +68,15 @@ class Process(ServerTest):
                 {"path": "absent"},
                 f"[cvn] http host 'default' cannot open static root '{self.folder}/absent': ",
             ),
-            ({"ip": ""}, "[cvn] http server 'web' addr parse failed"),
+            ({"ip": "nowhere"}, "[cvn] http server 'web' addr parse failed: 'nowhere'\n"),
+            ({"tls": 1}, "[cvn] config load failed: field 'tls' expect bool (server 'web')\n"),
             ({"header_limit": 2_000_000}, "header_limit exceeds recv_limit"),
             ({"idle_timeout": -1}, "custom field 'idle_timeout' expect non-negative int"),
             ({"class": "tcp"}, "[cvn] server 'web' host 'default' class tcp requires devfile"),
-            ({"tls": True}, "[cvn] https server 'web' has no usable tls identity"),
+            (
+                {"tls": True},
+                "[cvn] https server 'web' has no usable tls identity: no host has 'tls_cert'",
+            ),
             (
                 {"host_default": {"host": "a;A"}},
                 "invalid: duplicate virtual host alias 'A' (default and default)",
@@ -128,12 +132,15 @@ class Process(ServerTest):
             "db": {"PassWord": "hunter2", "user": "ann"},
             "api_keys": ["hunter2", 5],
             "after": "shown",
+            "idle_timeout": 5000,
+            "host_default": {"static": {}, "pathh": "misspelt"},
         }
         output = self.start(root={"smtpSecret": {"a": "hunter2"}}, **custom).output
         self.assertIn(
             '[cvn] custom:{"db":{"PassWord":"***","user":"ann"},"api_keys":["***",5],"after":"shown"}\n',
             output,
         )
+        self.assertIn('[cvn]   custom:{"pathh":"misspelt"}\n', output)
         self.assertNotIn("hunter2", output)
 
     def test_what_a_script_can_ask_of_the_server(self):

@@ -289,9 +289,9 @@ class Reload(ReloadTest):
             ("/all", [web, own, spare, {**spare, "name": "c", "port": taken}], "listen failed"),
             ("/all", [web, own, {**spare, "path": "absent"}], "cannot open static root"),
             ("/all", [web, own, {"class": "tcp", "name": "t", "port": 1}], "requires devfile"),
-            ("/all", [{**web, "backlog": 7}, own], "same endpoint changed immutable"),
-            ("/all", [{**web, "port_tls": taken}, own], "same endpoint changed immutable"),
-            ("/server?web", [{**web, "class": "app"}], "same endpoint changed immutable"),
+            ("/all", [{**web, "backlog": 7}, own], "immutable listener field 'backlog'"),
+            ("/all", [{**web, "port_tls": taken}, own], "immutable listener field 'port_tls'"),
+            ("/server?web", [{**web, "class": "app"}], "immutable listener field 'class'"),
             ("/all", [web, {**own, "setting": 2}], "custom server topology/config changed"),
             ("/all", [web], "removing custom server requires restart"),
             ("/server?own", [web, own], "server class cannot reload online"),
@@ -307,6 +307,7 @@ class Reload(ReloadTest):
         self.assertIn("engine.workers changed", self.outcome(self.submit()).message)
         (self.folder / "cvn.json").unlink()
         self.assertEqual(self.outcome(self.submit()).message, "config snapshot read failed")
+        self.assertRegex(server.output, r"can't read \S+/cvn.json: .*\(No such file or directory\)")
         self.assertEqual((server.get("/version").body, self.said()), (b"1", ["init web 1"]))
 
         self.write_services(web, own, spare)

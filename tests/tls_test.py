@@ -128,6 +128,16 @@ class Tls(ReloadTest):
         alert = b"\x15\x03\x03\x00\x02\x02\x50"
         self.assertEqual(Client(self.tls_port).send(header).rest(), alert)
 
+    def test_a_failed_handshake_names_the_client_and_its_alert(self):
+        server = self.start_tls()
+        distrustful = ssl.create_default_context()
+        distrustful.maximum_version = ssl.TLSVersion.TLSv1_2
+        with socket.create_connection(("127.0.0.1", self.tls_port)) as client:
+            port = client.getsockname()[1]
+            with self.assertRaises(ssl.SSLError):
+                distrustful.wrap_socket(client, server_hostname="own")
+        server.wait_for(f"fatal alert (peer=127.0.0.1:{port};alert=unknown_ca)\n")
+
     def test_a_tcp_script_serves_both_endpoints(self):
         self.tls_port = self.reserve_port()
         raw = self.service("raw", port=self.reserve_port(), **self.with_tls(self.tls_port))

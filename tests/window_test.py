@@ -2,6 +2,7 @@
 import os
 import shutil
 import subprocess
+import time
 import unittest
 
 from harness import BUILD, PLAIN, ServerTest, eventually
@@ -87,10 +88,12 @@ class Windows(AppTest):
 
     def test_a_failed_start_keeps_its_window_open(self):
         self.write("site.c", "int broken = ;")
-        server = self.open(title="Notes").wait_for("assemble failed")
-        eventually(lambda: self.visible("Notes"))
-        self.assertIsNone(server.process.poll())
-        self.stop(server, 1)
+        for close in ["stop", "hide"]:
+            server = self.open(title="Notes", close=close).wait_for("assemble failed")
+            eventually(lambda: self.visible("Notes"))
+            time.sleep(0.2)
+            self.assertIsNone(server.process.poll())
+            self.stop(server, 1)
 
 
 unittest.main()

@@ -111,7 +111,7 @@ class Check {
   void explain(const zerror* error) const {
     const zerror* root = error;
     while (root && zrtErrorCause(root)) root = zrtErrorCause(root);
-    if (root != error) say("  because: %s", zrtErrorMessage(root));
+    if (root != error) say("  because: %s", describeError(root).text());
   }
 
   bool obtain(const Authority& authority, Grant& grant) {

@@ -5,8 +5,8 @@
 
 namespace cvn {
 
-Problem describeError() {
-  const zerror *error = zrtGetError(), *cause = error;
+Problem describeError(const zerror* error) {
+  const zerror* cause = error;
   while (cause && !zrtErrorSystemCode(cause)) cause = zrtErrorCause(cause);
   cstr message = error ? zrtErrorMessage(error) : "unknown";
   Problem reason;

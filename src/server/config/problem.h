@@ -3,6 +3,7 @@
 
 #include <cstdarg>
 #include <cstdio>
+#include <cstring>
 
 #include "zrt/core/error.h"
 
@@ -18,6 +19,14 @@ class Problem {
     va_end(arguments);
     return {};
   }
+  // Adds whose mistake it is, unless that is unknown or said already.
+  zrt::Failed inServer(cstr name) {
+    size_t size = std::strlen(text_);
+    if (name && *name && !std::strstr(text_, "server '")) {
+      std::snprintf(text_ + size, sizeof text_ - size, " (server '%s')", name);
+    }
+    return {};
+  }
   zrt::Failed outOfMemory() { return set("out of memory"); }
 
   cstr text() const { return text_; }
@@ -26,8 +35,8 @@ class Problem {
   char text_[512] = "";
 };
 
-// The current error's message, and in brackets what a person needs to act on it: the system's
+// An error's message, and in brackets what a person needs to act on it: the system's
 // reason, or the place in a JSON text.
-Problem describeError();
+Problem describeError(const zerror* error = zrtGetError());
 
 }  // namespace cvn

@@ -176,7 +176,8 @@ bool readServers(Fields& fields) {
   for (uint32 i = 0; i < servers.size(); ++i) {
     Fields entry = fields.on(zrtValueArrayGet(list, i));
     if (!entry.isObject()) return problem.set("field 'services[%u]' expect object", i);
-    if (!readServer(entry, servers[i])) return false;
+    Owned<char> name = concat({textOf(entry.peek("name"))});
+    if (!readServer(entry, servers[i])) return problem.inServer(name.get());
   }
   for (ServerRecord& server : servers) {
     auto namesake = [&](const ServerRecord& later) { return same(later.Name, server.Name); };

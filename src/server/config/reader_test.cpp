@@ -31,7 +31,7 @@ TEST(ConfigReader, NamesTheFirstMistake) {
             "duplicate server name 'a'"},
            {withServer("'class': 'ftp'"), "field 'class' must be http/app/ws/tcp/udp/custom"},
            {withServer("'class': 'ws', 'name': ''"), "field 'name' required"},
-           {withServer("'class': 'ws', 'name': 'a', 'port': 80.0"), "field 'port' expect int"},
+           {withServer("'class': 'ws', 'name': 'a', 'port': 80.0"), "field 'port' expect int (server 'a')"},
            {withServer("'class': 'app', 'name': 'a', 'port': 65536"),
             "field 'port' required (1-65535 or 0 (auto)) for class 'app'"},
            {withServer("'class': 'udp', 'name': 'a', 'recv_limit': 65536"),
@@ -68,7 +68,7 @@ TEST(ConfigReader, NamesTheFirstMistake) {
             "acme certs[n] and certs[m] have the same first domain A"}}) {
     Problem problem;
     EXPECT_FALSE(parse(text, problem)) << text;
-    EXPECT_TRUE(std::string_view(problem.text()).ends_with(message)) << problem.text();
+    EXPECT_NE(std::string_view(problem.text()).find(message), std::string::npos) << problem.text();
   }
 }
 

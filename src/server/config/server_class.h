@@ -15,17 +15,27 @@ struct ServerClass {
   bool routesHosts = false;  // Else only the default host is used.
   bool servesFiles = false;  // Else a host needs a script.
   bool local = false;        // Listens on the loopback address, and on any port, unless told more.
+  // The members of a server's Custom value that the server itself reads, separated by ';'.
+  std::string_view settings = {};
 };
 
 inline constexpr ServerClass kServerClasses[] = {
-    {.name = "http", .transport = ServerClass::kStream, .routesHosts = true, .servesFiles = true},
+    {.name = "http",
+     .transport = ServerClass::kStream,
+     .routesHosts = true,
+     .servesFiles = true,
+     .settings = "header_limit;path_limit;body_limit;idle_timeout"},
     {.name = "app",
      .transport = ServerClass::kStream,
      .routesHosts = true,
      .servesFiles = true,
-     .local = true},
-    {.name = "ws", .transport = ServerClass::kStream, .routesHosts = true},
-    {.name = "tcp", .transport = ServerClass::kStream},
+     .local = true,
+     .settings = "header_limit;path_limit;body_limit;idle_timeout;window"},
+    {.name = "ws",
+     .transport = ServerClass::kStream,
+     .routesHosts = true,
+     .settings = "ws_message_limit;ws_protocol;idle_timeout"},
+    {.name = "tcp", .transport = ServerClass::kStream, .settings = "idle_timeout"},
     {.name = "udp", .transport = ServerClass::kDatagram},
     {.name = "custom", .transport = ServerClass::kOwn},
 };

@@ -2,7 +2,8 @@
 //
 // Custom members are where scripts keep their passwords, and the console is often a journal that
 // others can read. So every string in or below a member with a telling name is masked.
-#include "server/config/config.h"
+#include "server/config/server_class.h"
+#include "server/pack/app_files.h"
 #include "zrt/core/ascii.h"
 #include "zrt/core/view.h"
 #include "zrt/json.h"
@@ -73,9 +74,20 @@ Owned<char> maskedText(const zvalue* value) {
   return Owned<char>(copied ? zrtJsonWriterTake(masker.writer.get(), nullptr) : nullptr);
 }
 
-void printCustom(cstr label, const zvalue* custom) {
-  if (zrtValueCount(custom) == 0) return;
-  if (Owned<char> text = maskedText(custom)) std::printf("[cvn] %s%s\n", label, text.get());
+// Without what the server itself reads, so that a misspelt name stands out.
+void printCustom(cstr label, const zvalue* custom, std::string_view known = {}) {
+  IsolateError isolated;
+  ValuePtr others(zrtValueClone(custom));
+  for (std::string_view name; !(name = takeListItem(known)).empty();) {
+    zrtValueObjectRemove(others.get(), strView(name));
+  }
+  if (zrtValueCount(others.get()) == 0) return;
+  if (Owned<char> text = maskedText(others.get())) std::printf("[cvn] %s%s\n", label, text.get());
+}
+
+void printCustom(const CVN_HostInfo& host) {
+  bool servesFiles = classOf(*host.Server).servesFiles;
+  printCustom("  custom:", host.Custom, servesFiles ? "static" : "");
 }
 
 cstr orDash(cstr text) { return text ? text : "-"; }
@@ -90,13 +102,15 @@ void printSummary(Config& config) {
     std::printf("[cvn] server '%s' class=%s %s:%u tls=%s %s\n", server.Name, server.Class,
                 listenAddress(server), server.Port, server.TLS ? "on" : "off",
                 server.Enabled ? "enabled" : "disabled");
-    printCustom("custom:", server.Custom);
+    printCustom("custom:", server.Custom, classOf(server).settings);
     const CVN_HostInfo* first = server.DefaultHost;
     std::printf("[cvn]   default-host '%s' path=%s devfile=%s%s\n", first->Name,
                 orDash(first->Path), orDash(first->DevFile), remark(*first));
+    printCustom(*first);
     for (const CVN_HostInfo* host : server.hostList) {
       std::printf("[cvn]   host '%s' bind=%s path=%s devfile=%s%s\n", host->Name,
                   orDash(host->Host), orDash(host->Path), orDash(host->DevFile), remark(*host));
+      printCustom(*host);
     }
   }
   printCustom("root custom:", config.root.get());

@@ -31,7 +31,8 @@ void logHandshakeFailure(const zerror* error) {
     std::printf("[cvn] tls handshake failures suppressed: %u in previous window\n",
                 inWindowBefore - kLinesPerWindow);
   }
-  std::printf("[cvn] tls handshake failed: %s\n", error ? zrtErrorMessage(error) : "unknown error");
+  std::printf("[cvn] tls handshake failed: %s (%s)\n",
+              error ? zrtErrorMessage(error) : "unknown error", error ? zrtErrorData(error) : "");
 }
 
 }  // namespace cvn

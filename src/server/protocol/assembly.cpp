@@ -24,7 +24,7 @@ struct Driver {
   std::string_view className;
   Service* (*createService)();
   cstr protocol, secureProtocol;  // As the console calls them.
-  cstr withoutIdentity = "has no usable tls identity";
+  cstr withoutIdentity = "has no usable tls identity: no host has 'tls_cert' and 'tls_key'";
 };
 
 constexpr Driver kDrivers[] = {
@@ -89,13 +89,15 @@ class Assembly {
  private:
   bool parseAddress() {
     return zrtNetAddrParse(&address_, listenAddress(server_), server_.Port) ||
-           problem_.set("%s server '%s' addr parse failed", driver_.protocol, server_.Name);
+           problem_.set("%s server '%s' addr parse failed: '%s'", driver_.protocol, server_.Name,
+                        listenAddress(server_));
   }
 
   bool prepareTls() {
     cstr protocol = driver_.secureProtocol;
     if (!zrtNetAddrParse(&tlsAddress_, tlsListenAddress(server_), server_.PortTLS)) {
-      return problem_.set("%s server '%s' tls addr parse failed", protocol, server_.Name);
+      return problem_.set("%s server '%s' tls addr parse failed: '%s'", protocol, server_.Name,
+                          tlsListenAddress(server_));
     }
     if (!generation_.identities.load(server_, problem_)) return false;
     return !generation_.identities.empty() ||

@@ -16,8 +16,6 @@ namespace {
 
 using namespace zrt;
 
-constexpr cstr kImmutableField = "same endpoint changed immutable listener field";
-
 class Reload {
  public:
   Reload(const ReloadOrder& order, Snapshot& snapshot, Problem& problem)
@@ -25,7 +23,11 @@ class Reload {
 
   bool run() {
     text_ = snapshot_.read(order_.configPath).content;
-    if (!text_.Data) return problem_.set("config snapshot read failed");
+    if (!text_.Data) {
+      std::printf("[cvn] reload failed: can't read %s: %s\n", order_.configPath,
+                  describeError().text());
+      return problem_.set("config snapshot read failed");
+    }
     return order_.server ? reloadOne(order_.server) : reloadAll();
   }
 
@@ -54,9 +56,11 @@ class Reload {
     if (isCustom(server) || (old && isCustom(old->server))) return keepCustom(old, server);
     ListenerChange change = compare(old, server);
     if (change == ListenerChange::kInPlace) {
-      std::printf("[cvn] reload all rejected: server '%s' changed immutable same-endpoint field\n",
-                  server.Name);
-      return problem_.set(kImmutableField);
+      cstr field = changedListenerField(old->server, server);
+      std::printf(
+          "[cvn] reload all rejected: server '%s' changed immutable same-endpoint field '%s'\n",
+          server.Name, field);
+      return failToChange(field);
     }
     if (addCandidate(old, server, change)) return true;
     std::printf("[cvn] reload all: candidate '%s' failed: %s; active revision unchanged\n",
@@ -84,9 +88,9 @@ class Reload {
     if (change == ListenerChange::kInPlace) {
       std::printf(
           "[cvn] server reload '%s' rejected: same endpoint changed an immutable listener field "
-          "(class/tls/ip_tls/port_tls/backlog/recv_limit); restart or change endpoint\n",
-          name);
-      return problem_.set(kImmutableField);
+          "(class/tls/ip_tls/port_tls/backlog/recv_limit); restart or change endpoint: '%s'\n",
+          name, changedListenerField(old->server, *server));
+      return failToChange(changedListenerField(old->server, *server));
     }
     for (const GenerationRef& each : running_.servers) {
       if (each.get() != old) {
@@ -98,6 +102,10 @@ class Reload {
       }
     }
     return commit();
+  }
+
+  Failed failToChange(cstr field) {
+    return problem_.set("same endpoint changed immutable listener field '%s'", field);
   }
 
   bool canReplace(Generation* old) {

@@ -69,6 +69,16 @@ ListenerChange compareListeners(const CVN_ServerInfo& running, const CVN_ServerI
   return ListenerChange::kElsewhere;
 }
 
+cstr changedListenerField(const CVN_ServerInfo& running, const CVN_ServerInfo& wanted) {
+  if (!sameText(running.Class, wanted.Class)) return "class";
+  if (running.TLS != wanted.TLS) return "tls";
+  if (running.Backlog != wanted.Backlog) return "backlog";
+  if (running.RecvLimit != wanted.RecvLimit) return "recv_limit";
+  if (running.Port != wanted.Port) return "port";
+  if (string_view(listenAddress(running)) != listenAddress(wanted)) return "ip";
+  return running.PortTLS != wanted.PortTLS ? "port_tls" : "ip_tls";
+}
+
 bool sameSettings(CVN_ServerInfo& running, CVN_ServerInfo& wanted) {
   return sameText(running.Class, wanted.Class) && running.Enabled == wanted.Enabled &&
          sameText(running.IP, wanted.IP) && running.Port == wanted.Port &&

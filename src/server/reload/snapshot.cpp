@@ -22,7 +22,6 @@ AppFile Snapshot::read(cstr path) {
   for (const File& file : files_) {
     if (std::string_view(file.path.get()) == path) return {{file.content.get(), file.size}};
   }
-  IsolateError isolated;
   File file{concat({path})};
   file.content.reset(zrtFileReadAll(path, &file.size));
   zbytesview content{file.content.get(), file.size};

@@ -92,6 +92,7 @@ void AppWindows::showSites() {
 
 void AppWindows::showFailure(cstr message) {
   if (!thread_ || !(failurePage_ = failurePage(message))) return;
+  ++stoppingWindows_;  // Until loadFailure() has counted them.
   post<&AppWindows::loadFailure>();
   zdeadline end = zrtDeadlineAfter(kFailureShown);
   while (stoppingWindows_ && !platform::stopRequested() && !zrtDeadlineExpired(end)) zrtSleep(20);
@@ -186,7 +187,15 @@ void AppWindows::loadSites() {
 }
 
 void AppWindows::loadFailure() {
-  forEachWindow([&](App& app) { app.window.loadHtml(failurePage_.get()); });
+  forEachWindow([&](App& app) {
+    // Nothing runs that a hidden window could come back to.
+    if (std::exchange(app.settings.hides, false)) {
+      ++stoppingWindows_;
+      app.window.present();
+    }
+    app.window.loadHtml(failurePage_.get());
+  });
+  --stoppingWindows_;
 }
 
 void AppWindows::wake() {

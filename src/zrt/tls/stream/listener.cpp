@@ -52,6 +52,28 @@ class ServerConfig {
   Vector<char> names_;
 };
 
+// The handshake's error, with the client's address and alert as its data.
+ErrorPtr explainFailure(const ztlsstream& stream) {
+  const zerror* error = stream.error();
+  if (!error) return nullptr;
+  znetaddr address = stream.transport().remote();
+  char data[160] = "peer=";
+  size_t size = 5 + zrtNetAddrEndpointText(&address, data + 5, sizeof data - 5);
+  if (auto& alert = stream.session().peerAlert()) {
+    std::snprintf(data + size, sizeof data - size, ";alert=%s",
+                  zrtTlsAlertName(alert->description));
+  }
+  zerrordesc description = {.Kind = zrtErrorKind(error),
+                            .Code = zrtErrorCode(error),
+                            .SystemCode = zrtErrorSystemCode(error),
+                            .Domain = zrtErrorDomain(error),
+                            .Operation = zrtErrorOperation(error),
+                            .Message = zrtErrorMessage(error),
+                            .Data = data,
+                            .Cause = zrtErrorCause(error)};
+  return ErrorPtr(zrtErrorBuild(&description));
+}
+
 }  // namespace
 
 struct ztlslistener final : net::WorkerObject, StreamSponsor {
@@ -200,7 +222,8 @@ bool ztlslistener::adopt(ztlsstream* stream) {
 void ztlslistener::closed(ztlsstream* stream) {
   if (!stream->hasOpened()) {
     leavePlace(stream);
-    reportFailure(stream->error());
+    IsolateError isolated;
+    reportFailure(explainFailure(*stream).get());
     stream->release();
   } else if (stream->availableBytes() == 0) {
     queue.withdraw(stream);
