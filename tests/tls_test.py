@@ -131,12 +131,13 @@ class Tls(ReloadTest):
     def test_a_failed_handshake_names_the_client_and_its_alert(self):
         server = self.start_tls()
         distrustful = ssl.create_default_context()
-        distrustful.maximum_version = ssl.TLSVersion.TLSv1_2
-        with socket.create_connection(("127.0.0.1", self.tls_port)) as client:
-            port = client.getsockname()[1]
-            with self.assertRaises(ssl.SSLError):
-                distrustful.wrap_socket(client, server_hostname="own")
-        server.wait_for(f"fatal alert (peer=127.0.0.1:{port};alert=unknown_ca)\n")
+        for version in [ssl.TLSVersion.TLSv1_2, ssl.TLSVersion.TLSv1_3]:
+            distrustful.maximum_version = version
+            with socket.create_connection(("127.0.0.1", self.tls_port)) as client:
+                port = client.getsockname()[1]
+                with self.assertRaises(ssl.SSLError):
+                    distrustful.wrap_socket(client, server_hostname="own")
+            server.wait_for(f"fatal alert (peer=127.0.0.1:{port};alert=unknown_ca)\n")
 
     def test_a_tcp_script_serves_both_endpoints(self):
         self.tls_port = self.reserve_port()

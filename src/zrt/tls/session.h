@@ -155,6 +155,7 @@ class Session : public ztlssession {
 
   // session_receive.cpp
   ztlsresult takeRecord();
+  bool isEarlyAlert(const ztlsrecord& record) const;
   ztlsresult frameRecord(ztlsrecord* record);
   ztlsresult openSealed(const ztlsrecord& record);
   bool skipsAsEarlyData(const ztlsrecord& record);

@@ -109,11 +109,19 @@ ztlsresult Session::takeRecord() {
   ztlsresult result = frameRecord(&record);
   if (result != ZTLS_OK) return result;
   if (!skipsAsEarlyData(record)) {
-    bool isSealed = readKey_.Ready && record.Type != ZTLS_RECORD_CHANGE_CIPHER_SPEC;
+    bool isSealed =
+        readKey_.Ready && record.Type != ZTLS_RECORD_CHANGE_CIPHER_SPEC && !isEarlyAlert(record);
     result = isSealed ? openSealed(record) : resultOf(route({record.Type, asSpan(record.Payload)}));
   }
   if (result == ZTLS_OK) zrtNetBufConsume(&feed_, record.EncodedSize);
   return result;
+}
+
+// A client that refuses the server's certificate may have no key yet to seal its alert with. Either
+// way that is the end, but so one can tell why.
+bool Session::isEarlyAlert(const ztlsrecord& record) const {
+  return record.Type == ZTLS_RECORD_ALERT && role_ == ZTLS_SERVER &&
+         phase_ != Phase::kEstablished && version() == ZTLS_VERSION_13 && readKey_.Sequence == 0;
 }
 
 // Early data is under a key that we never derive, so it is told by not being under ours (RFC 8446
