@@ -53,7 +53,8 @@ class Acme(ReloadTest):
                        shell=True, check=True)
         identity = make_identity(cls.shared)
         dns = Dns(stack, (RESOLVER, 53))
-        cls.ca = Pebble(stack, identity, dns)
+        # Each new proof costs the time that its record is given to show.
+        cls.ca = Pebble(stack, identity, dns, reused_proofs=100)
         cls.alibaba = Alibaba(stack, identity, ["site.test"], dns, 443)
         (cls.shared / "root").write_text(cls.ca.get("/roots/0"))
         os.environ.update(SSL_CERT_FILE=str(identity.root), ZACME_DEBUG="1")
@@ -171,10 +172,11 @@ class Acme(ReloadTest):
         eventually(lambda: self.curl("again.site.test", self.tls_port) == "hello")
 
     def test_the_next_start_mends_a_save_that_was_killed_at_any_step(self):
-        def run(folder, port, domains, until, *tracer):
+        def run(folder, port, name, until, *tracer, renew_before_days=30):
             # A file that never comes has the daemon check at once.
             host = {"name": "waiting", "host": "waiting.test", **files_in("out", "never.pem")}
-            command = self.deploy(folder, port, {"out": domains}, [host])
+            command = self.deploy(folder, port, {"out": [name]}, [host],
+                                  renew_before_days=renew_before_days)
             server = Server([*tracer, *command], folder / "log", port)
             self.addCleanup(server.process.kill)
             eventually(lambda: server.process.poll() is not None
@@ -183,17 +185,17 @@ class Acme(ReloadTest):
 
         def kill_at(step):
             folder, port, name = self.folder / str(step), self.reserve_port(), f"k{step}.site.test"
-            run(folder, port, [name], [REFRESHED]).stop()
+            run(folder, port, name, [REFRESHED]).stop()
             killer = ["strace", "-f", "-qq", "-o", "/dev/null", f"--trace={RENAMES}",
                       f"--inject={RENAMES}:signal=KILL:when={step}"]
-            killed = run(folder, port, [name, "more." + name], [REFRESHED], *killer)
+            killed = run(folder, port, name, [REFRESHED], *killer, renew_before_days=61)
             self.assertEqual(killed.wait(), -signal.SIGKILL, killed.output)
             for path in folder.rglob("*"):
                 if path.is_file() and path.name != "cvn" and b"PRIVATE KEY" in path.read_bytes():
                     self.assertEqual(path.stat().st_mode & 0o777, 0o600, path)
 
-            # With the first list again, so that the old chain seems to do.
-            server = run(folder, port, [name], [REFRESHED, "no renew needed"])
+            # The old chain is still fresh, and seems to do.
+            server = run(folder, port, name, [REFRESHED, "no renew needed"])
             self.assertEqual(list(folder.glob("out/.*")), [])
             self.assertEqual(self.curl(name, port), "hello", server.output)
             server.stop()
@@ -214,12 +216,14 @@ class Acme(ReloadTest):
         for name in "fullchain.pem", "key.pem":  # A deployment's own links give way.
             (self.folder / "main" / name).symlink_to(f"../linked-{name}")
         hosts = [{"name": "waiting", "host": "waiting.test", **files_in("main", "never.pem")}]
+        account = self.make_identity("account")["tls_key"]
         for directories, line in [
             ([staging], "renewed via staging"),
             ([self.directory(), staging], "certificate valid (via staging), no renew needed"),
             ([self.directory()], "renewed via pebble"),
         ]:
-            self.start_site({"main": ["moved.site.test"]}, hosts=hosts, directories=directories)
+            self.start_site({"main": ["moved.site.test"]}, hosts=hosts, directories=directories,
+                            account_key_file=account)
             self.server.wait_for(line)
             self.server.stop()
         self.assertEqual(list(self.folder.glob("linked*")), [])

@@ -98,7 +98,7 @@ class Dns:
 class Pebble:
     """It wants an external account binding, and has two chains for each certificate."""
 
-    def __init__(self, stack, identity, dns, rejected_nonces=0):
+    def __init__(self, stack, identity, dns, rejected_nonces=0, reused_proofs=0):
         port, self.control = reserve_port(stack), reserve_port(stack)
         self.url, self.roots = f"https://localhost:{port}/dir", identity.root
         self.port, self.identity = port, identity
@@ -112,7 +112,7 @@ class Pebble:
             "externalAccountMACKeys": {EAB_KID: EAB_HMAC}}}))
         start(stack, ["pebble", "-strict", "-config", config, "-dnsserver", dns.address],
               [("127.0.0.1", port), ("127.0.0.1", self.control)],
-              PEBBLE_VA_NOSLEEP="1", PEBBLE_ALTERNATE_ROOTS="1", PEBBLE_AUTHZREUSE="0",
+              PEBBLE_VA_NOSLEEP="1", PEBBLE_ALTERNATE_ROOTS="1", PEBBLE_AUTHZREUSE=str(reused_proofs),
               PEBBLE_WFE_NONCEREJECT=str(rejected_nonces))
 
     def ask(self, method, path, body=None, headers={}, port=None):
