@@ -102,7 +102,7 @@ void report(const siginfo_t& fault, ucontext_t& context) {
   }
   auto describe = [&] {
     writeFrames(report, fault, context, gFindPlace);
-    std::fflush(stdout);  // For the line that a script has begun.
+    fflush_unlocked(stdout);  // For the line that a script has begun.
   };
   if (runInCopy(describe)) return;
   void* frames[64];
