@@ -17,6 +17,13 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 }"""
 PAGE = "<script>fetch(`/size/${innerWidth}x${innerHeight}`)</script>"
 
+LINKS = """<a id="save" href="data:,new" download="notes.md"></a>
+<a href="https://example.test/?a=$(b)" target="_blank" style="position: fixed; inset: 0">out</a>
+<script>
+  save.click();
+  requestAnimationFrame(() => requestAnimationFrame(() => fetch("/drawn")));
+</script>"""
+
 
 class AppTest(ServerTest):
     def setUp(self):
@@ -59,8 +66,9 @@ class Windows(AppTest):
         server.process.terminate()
         self.assertEqual(server.wait(), status, server.output)
 
-    def visible(self, title):
-        command = ["xdotool", "search", "--onlyvisible", "--name", title]
+    def visible(self, title, *actions):
+        """The windows of that title, after the actions on them."""
+        command = ["xdotool", "search", "--onlyvisible", "--name", title, *actions]
         environment = {**os.environ, **self.environment}
         return subprocess.run(command, env=environment, capture_output=True).stdout.split()
 
@@ -75,6 +83,30 @@ class Windows(AppTest):
         server = self.open()
         self.assertEqual(server.wait(), 0, server.output)
         self.assertEqual(state.read_text(), "30,20,500,350,0\n")
+
+    def test_a_download_spares_the_users_file_and_a_link_opens_the_browser(self):
+        notes, opened = self.write("home/notes.md", "old"), self.folder / "opened"
+        browser = self.write("browser", f'#!/bin/sh\necho "$*" >{opened}~ && mv {opened}~ {opened}')
+        browser.chmod(0o755)
+        for file, text in [
+            ("home/user-dirs.dirs", f'XDG_DOWNLOAD_DIR="{notes.parent}"'),
+            ("home/mimeapps.list", "[Default Applications]\nx-scheme-handler/https=it.desktop"),
+            ("share/applications/it.desktop",
+             f"[Desktop Entry]\nType=Application\nName=It\nExec={browser} %u"),
+            ("www/index.html", LINKS),
+        ]:
+            self.write(file, text)
+        self.environment["XDG_CONFIG_HOME"] = str(notes.parent)
+        self.environment["XDG_DATA_DIRS"] = f"{self.folder}/share:/usr/local/share:/usr/share"
+
+        server = self.open(title="Notes").wait_for("asked for /drawn")
+        saved = notes.with_name("notes (1).md")
+        eventually(lambda: saved.exists() and saved.read_text() == "new")
+        self.assertEqual(notes.read_text(), "old")
+        self.visible("Notes", "mousemove", "--window", "%1", "50", "50", "click", "1")
+        eventually(opened.exists)
+        self.assertEqual(opened.read_text(), "https://example.test/?a=$(b)\n")
+        self.stop(server)
 
     def test_a_second_start_brings_back_a_hidden_window(self):
         self.environment["CVN_APP_AUTOCLOSE_MS"] = "1"

@@ -1,11 +1,13 @@
 #include "platform/desktop.h"
 
 #include <dlfcn.h>
+#include <signal.h>
 
 #include <algorithm>
 #include <climits>
 #include <cstdlib>
 #include <new>
+#include <string_view>
 
 namespace zrt::platform::desktop {
 namespace {
@@ -19,6 +21,7 @@ Result call(const char* name, Arguments... arguments) {
 }
 
 constexpr int kDefaultPriority = 0, kReadable = 1, kTopLevel = 0, kIconified = 2;
+constexpr int kDownloadsFolder = 2;
 
 // A task on its way through GLib, which frees it.
 struct Source {
@@ -31,8 +34,49 @@ struct Source {
   void* data;
 };
 
-void connect(void* object, const char* signal, int (*handler)(void*, void*, void*), void* data) {
+// Wide enough for every signal's result, which is a gboolean, a pointer or nothing.
+using Handler = intptr_t (*)(void* object, void* argument, void* data);
+
+void connect(void* object, const char* signal, Handler handler, void* data) {
   call("g_signal_connect_data", object, signal, handler, data, nullptr, 0);
+}
+
+void (*gOnDownload)(const Download& download);
+
+intptr_t startDownload(void*, void* download, void*) {
+  auto choosePlace = [](void* download, void* name, void*) -> intptr_t {
+    auto* folder = call<const char*>("g_get_user_special_dir", kDownloadsFolder);
+    gOnDownload({folder, static_cast<const char*>(name), download});
+    if (!call<const char*>("webkit_download_get_destination", download)) {
+      call("webkit_download_cancel", download);
+    }
+    return true;
+  };
+  connect(download, "decide-destination", choosePlace, nullptr);
+  return true;
+}
+
+void openInBrowser(const char* address) {
+  void* context =
+      call<void*>("gdk_display_get_app_launch_context", call<void*>("gdk_display_get_default"));
+  // The browser inherits the signals that this thread blocks, and couldn't be ended.
+  sigset_t none, before;
+  sigemptyset(&none);
+  pthread_sigmask(SIG_SETMASK, &none, &before);
+  call("g_app_info_launch_default_for_uri", address, context, nullptr);
+  pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  call("g_object_unref", context);
+}
+
+// For links to a new window. The page chooses the address, so only what any browser would follow
+// leaves the app.
+intptr_t openOutside(void*, void* action, void*) {
+  void* request = call<void*>("webkit_navigation_action_get_request", action);
+  std::string_view address = call<const char*>("webkit_uri_request_get_uri", request);
+  for (const char* scheme : {"http://", "https://", "mailto:"}) {
+    if (address.starts_with(scheme)) openInBrowser(address.data());
+  }
+  return 0;  // No new view.
 }
 
 }  // namespace
@@ -42,11 +86,20 @@ bool hasDisplay() {
   return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY");
 }
 
-bool start() {
+void Download::saveTo(const char* path) const {
+  call("webkit_download_set_allow_overwrite", object, true);
+  call("webkit_download_set_destination", object, path);
+}
+
+bool start(void (*onDownload)(const Download& download)) {
   gLibrary = dlopen("libwebkit2gtk-4.1.so.0", RTLD_NOW | RTLD_LOCAL);
   if (!gLibrary) return false;
   call("gtk_disable_setlocale");  // Or printf would write "1,5" in the whole process.
-  return call<int>("gtk_init_check", nullptr, nullptr);
+  if (!call<int>("gtk_init_check", nullptr, nullptr)) return false;
+  gOnDownload = onDownload;
+  connect(call<void*>("webkit_web_context_get_default"), "download-started", startDownload,
+          nullptr);
+  return true;
 }
 
 void run() { call("gtk_main"); }
@@ -91,16 +144,17 @@ bool Window::create(const char* title, bool developerTools, Task onClose, void* 
 
   onClose_ = onClose;
   data_ = data;
-  auto closing = [](void*, void*, void* self) -> int {
+  auto closing = [](void*, void*, void* self) -> intptr_t {
     static_cast<Window*>(self)->onClose_(static_cast<Window*>(self)->data_);
     return true;  // Handled.
   };
-  auto focused = [](void* window, void*, void*) -> int {
+  auto focused = [](void* window, void*, void*) -> intptr_t {
     call("gtk_window_set_urgency_hint", window, 0);
     return false;
   };
   connect(window_, "delete-event", closing, this);
   connect(window_, "focus-in-event", focused, nullptr);
+  connect(view_, "create", openOutside, nullptr);
   return true;
 }
 

@@ -11,9 +11,19 @@ namespace zrt::platform::desktop {
 // The Debian package that has the library.
 inline constexpr const char* kPackage = "libwebkit2gtk-4.1-0";
 
+// A file that a page wants to save.
+struct Download {
+  const char* folder;  // The user's for downloads, or null if none is known.
+  const char* name;    // As the page proposes it.
+  void* object;
+
+  // Without this it isn't saved. The file is replaced if it exists.
+  void saveTo(const char* path) const;
+};
+
 bool hasDisplay();
 // Loads the library and connects to the display. False if either is missing.
-bool start();
+bool start(void (*onDownload)(const Download& download));
 // Handles events and posted tasks until quit().
 void run();
 void quit();

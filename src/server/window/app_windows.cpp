@@ -6,6 +6,7 @@
 #include "cvn_webview.h"
 #include "platform/locations.h"
 #include "platform/stop_signal.h"
+#include "server/window/downloads.h"
 #include "server/window/pages.h"
 #include "server/window/placement.h"
 #include "zrt/core/concat.h"
@@ -124,7 +125,7 @@ void AppWindows::run() {
 // Only a process that can show windows looks for another: headless services may share an
 // executable.
 AppWindows::Stage AppWindows::begin() {
-  if (!desktop::start()) {
+  if (!desktop::start(saveDownload)) {
     reportMissingWebView(apps_[0].settings);
     return Stage::kHeadless;
   }

@@ -1,3 +1,4 @@
+#include "server/window/downloads.h"
 #include "server/window/pages.h"
 #include "server/window/settings.h"
 #include "testing/test.h"
@@ -38,6 +39,25 @@ TEST(AppWindow, SettingsAreHeldToTheirRanges) {
 
 TEST(AppWindow, ShowsAFailuresMessageAsText) {
   EXPECT_NE(string(failurePage("<b>&").get()).find(">&lt;b&gt;&amp;</pre>"), string::npos);
+}
+
+TEST(AppWindow, GivesEachDownloadAFileOfItsOwnInTheFolder) {
+  zrt::test::TempDir dir;
+  string folder = dir / "Downloads";
+  for (auto [proposed, file] : std::initializer_list<std::pair<string, string>>{
+           {"a.tar.gz", "a.tar.gz"},
+           {"a.tar.gz", "a.tar (1).gz"},
+           {"a.tar.gz", "a.tar (2).gz"},
+           {"../../.bashrc", "bashrc"},
+           {"/etc/passwd", "passwd"},
+           {"..", "download"},
+           {"x/", "download (1)"},
+           {string(200, 'x') + "é.md", string(195, 'x') + "é.md"},
+           {"é" + string(199, 'x'), string(199, 'x')}}) {
+    EXPECT_STREQ(createDownload(folder.c_str(), proposed.c_str()).get(),
+                 (folder + "/" + file).c_str());
+  }
+  EXPECT_FALSE(createDownload("/dev/null", "a"));
 }
 
 }  // namespace
