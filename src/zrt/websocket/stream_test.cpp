@@ -129,19 +129,19 @@ TEST_F(Stream, TellsThePeerOfItsFaultAndHearsNoMore) {
   EXPECT_EQ(heard("close"), "[ WebSocket message payload is invalid close:1007:0");
 }
 
-// Which was its last frame, so it is only waiting for the end.
-TEST_F(Stream, HangsUpOnAPeerWhoseCloseIsMalformed) {
+class MalformedClose : public Stream, public testing::WithParamInterface<std::string> {};
+
+// It was the peer's last frame, so it is only waiting for the end.
+TEST_P(MalformedClose, EndsTheConnectionBehindOurs) {
   settings.CloseTimeout = 0;
-  std::string tooLong(126, 'a');
-  for (const std::string& payload :
-       {std::string("1"), bigEndian(1005, 2), kBye + "\xff", tooLong}) {
-    attach("head" + masked(kFin | kClose, payload));
-    uint16 code = payload.ends_with('\xff') ? ZWS_CLOSE_INVALID_DATA : ZWS_CLOSE_PROTOCOL;
-    EXPECT_EQ(peer.receive(), frame(kFin | kClose, bigEndian(code, 2)));
-    heard("close");
-    zrtWsStreamDestroy(std::exchange(ws, nullptr));
-  }
+  attach("head" + masked(kFin | kClose, GetParam()));
+  uint16 code = GetParam().ends_with('\xff') ? ZWS_CLOSE_INVALID_DATA : ZWS_CLOSE_PROTOCOL;
+  EXPECT_EQ(peer.receive(), frame(kFin | kClose, bigEndian(code, 2)));
 }
+
+INSTANTIATE_TEST_SUITE_P(, MalformedClose,
+                         testing::Values("1", bigEndian(1005, 2), kBye + "\xff",
+                                         std::string(126, 'a')));
 
 TEST_F(Stream, APauseHoldsBackTheEndOfAMessageAndOfTheInput) {
   onBegin = [&] { zrtWsStreamPause(ws); };
