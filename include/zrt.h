@@ -62,6 +62,7 @@
 #include "zrt/net_error.h"
 #include "zrt/net_file.h"
 #include "zrt/net_frame.h"
+#include "zrt/net_future.h"
 #include "zrt/net_interface.h"
 #include "zrt/net_port.h"
 #include "zrt/net_resolver.h"

@@ -8,6 +8,7 @@
 #include "zrt/net_engine.h"
 #include "zrt/net_error.h"
 #include "zrt/net_frame.h"
+#include "zrt/net_future.h"
 #include "zrt/net_port.h"
 #include "zrt/net_resolver.h"
 #include "zrt/net_socket.h"

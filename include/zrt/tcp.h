@@ -136,7 +136,8 @@ ZRT_API bool zrtNetStreamResume(znetstream* pStream);
 ZRT_API bool zrtNetStreamShutdownWrite(znetstream* pStream);
 /* Delivers no more input, sends all that was accepted, however long the peer takes, and closes.
  * Input that still arrives is discarded for two more seconds, so that the peer does not lose the
- * reply to a reset. Close waits for that only when the peer was seen sending. */
+ * reply to a reset. Close waits for that only when the peer was seen sending. Before the stream is
+ * open this cancels it, and nothing is sent. */
 ZRT_API bool zrtNetStreamClose(znetstream* pStream);
 /* Drops what is queued and resets the connection, also in the middle of a close. */
 ZRT_API bool zrtNetStreamAbort(znetstream* pStream);

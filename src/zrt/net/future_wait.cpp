@@ -1,5 +1,8 @@
 #include "zrt/net/future_wait.h"
 
+#include "zrt/net/error.h"
+#include "zrt/net_future.h"
+
 namespace zrt::net {
 namespace {
 
@@ -40,3 +43,13 @@ bool await(const async::FuturePtr& future, znetworker* worker, zdeadline deadlin
 }
 
 }  // namespace zrt::net
+
+bool zrtNetFutureWait(zfuture* future, znetworker* worker, zdeadline deadline, zcancel* cancel,
+                      zneterror code, cstr operation, cstr message, zfutureresult* result) {
+  using namespace zrt;
+  Call call{net::kNetErrors, code, operation};
+  if (!future || !result) return call.refuse("network Future wait argument is invalid");
+  async::FuturePtr shared(zrtFutureRef(future));
+  return net::await(shared, worker, deadline, cancel, call, message) &&
+         zrtFutureResult(future, result);
+}

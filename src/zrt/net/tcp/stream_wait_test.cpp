@@ -75,6 +75,20 @@ TEST_F(StreamWait, ReceivesTakeTurnsAndACancelledOneTakesNothing) {
   EXPECT_EQ(textOf(static_cast<znetbytes*>(zrtFutureValue(second.get()))), "cde");
 }
 
+TEST_F(StreamWait, AFutureCanBeWaitedForByHand) {
+  connect();
+  zfutureresult result;
+  auto wait = [&](znetstreamwait kind, zdeadline deadline) {
+    async::FuturePtr future(zrtNetStreamWaitAsync(stream, kind));
+    return zrtNetFutureWait(future.get(), zrtNetStreamWorker(stream), deadline, nullptr,
+                            ZNET_ERROR_STREAM_READ, "wait", "nothing came", &result);
+  };
+  EXPECT_TRUE(wait(ZNET_STREAM_WAIT_OPEN, soon()));
+  EXPECT_EQ(result.State, ZFUTURE_RESOLVED);
+  EXPECT_FAILS(wait(ZNET_STREAM_WAIT_READ, 0), ZERR_TIMEOUT, "nothing came");
+  engine.run([&] { EXPECT_FAILS(wait(ZNET_STREAM_WAIT_READ, soon()), ZERR_STATE); });
+}
+
 TEST_F(StreamWait, PushingAndPullingExcludeEachOther) {
   connect();
   EXPECT_FAILS(zrtNetStreamWaitAvailableAsync(stream, config.ReadLimit + 1), ZERR_RANGE);
