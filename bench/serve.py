@@ -12,7 +12,6 @@ import socket
 import ssl
 import subprocess
 import sys
-import time
 from pathlib import Path
 from statistics import median
 
@@ -84,7 +83,6 @@ with site_folder() as site:
              "-keyout", f"{name}.key", "-out", f"{name}.crt"],
             cwd=site, check=True, capture_output=True,
         )
-    time.sleep(2)  # Files that have only just changed are checked more closely.
     print(f"{'':25}{'requests a second':^26} {'processor microseconds':^26}")
     print(f"workers {'':16}" + f" {'Corvane':>9} {'nginx':>9} {'ratio':>6}" * 2)
     for count in (1, 4):

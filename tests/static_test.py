@@ -5,6 +5,7 @@ import resource
 import shutil
 import socket
 import subprocess
+import threading
 import time
 import unittest
 
@@ -145,7 +146,7 @@ class Static(ServerTest):
         server = self.launch(program=shutil.copy(BUILD / "cvn", self.folder)).wait_for(
             "[cvn] running"
         )
-        time.sleep(1.1)  # Until the files are old enough for the server to rely on its list.
+        time.sleep(0.1)  # Until the files are old enough for the server to rely on its list.
 
         def served(*names):
             return [name for name in names if server.get("/" + name).status != 404]
@@ -166,6 +167,43 @@ class Static(ServerTest):
         )
         self.write("saved", "/* edited */").rename(self.folder / "site.c")
         self.assertEqual(served("soft", "site.c"), [])
+
+    def test_no_secret_shows_while_files_and_folders_are_replaced(self):
+        for number in range(300):  # So that it takes the server a moment to look at all secrets.
+            self.write(f"acme-store/{number}", "")
+        for name in ["site.c", "status"]:
+            self.write("one/" + name, "/**/")
+            self.write("two/" + name, "/**/")
+        site = self.folder / "site"
+        site.symlink_to("one")
+        (self.folder / "one/link").symlink_to("site.c")
+        self.configure(path="site", devfile="site/site.c")
+        program = shutil.copy(BUILD / "cvn", self.folder)
+        server = self.launch(program=program).wait_for("[cvn] running")
+        done = threading.Event()
+
+        def save():
+            while not done.is_set():
+                for name in ["site.c", "status"]:
+                    self.write("saved", "/**/").rename(site / name)
+
+        client = server.connect()
+        saving = threading.Thread(target=save)
+        saving.start()
+        try:
+            statuses = {
+                (name, client.get("/" + name).status)
+                for name in ["site.c", "link", "status"] * 100
+            }
+        finally:
+            done.set()
+            saving.join()
+        self.assertEqual(statuses, {("site.c", 404), ("link", 404), ("status", 200)})
+
+        # Until a reload, the server serves the folder that had the name before.
+        (self.folder / "new").symlink_to("two")
+        (self.folder / "new").rename(site)
+        self.assertEqual([client.get(name).status for name in ["/site.c", "/status"]], [404, 200])
 
     def test_a_packed_site_is_served_without_its_secrets(self):
         config = self.configure(

@@ -11,6 +11,7 @@
 #include "server/pack/app_files.h"
 #include "server/process/assembly.h"
 #include "server/protocol/connection.h"
+#include "server/protocol/http/secret_files.h"
 #include "server/reload/coordinator.h"
 
 namespace cvn {
@@ -110,7 +111,9 @@ class Process {
 
   bool startServers() {
     auto assembles = [](const GenerationRef& generation) { return assemble(*generation); };
-    return createGenerations() && std::ranges::all_of(generations_, assembles) && publishAll();
+    return createGenerations() &&
+           SecretFiles::ofProcess().hide(SecretNames::collect(config_, {})) &&
+           std::ranges::all_of(generations_, assembles) && publishAll();
   }
 
   bool publishAll() {

@@ -3,8 +3,6 @@
 #include <algorithm>
 
 #include "server/config/server_class.h"
-#include "server/generation/registry.h"
-#include "server/protocol/http/secret_files.h"
 #include "server/protocol/http/service.h"
 #include "server/protocol/tcp/service.h"
 #include "server/protocol/udp/service.h"
@@ -72,10 +70,7 @@ class Assembly {
 
   bool run(Sockets sockets) {
     Owned<Service> service(driver_.createService());
-    if (!service ||
-        !SecretFiles::ofProcess().collect(*generation_.config, registry::topology().servers)) {
-      return problem_.outOfMemory();
-    }
+    if (!service) return problem_.outOfMemory();
     recallPort(server_);
     if (!service->prepare(generation_, problem_) || !parseAddress() ||
         (server_.TLS && !prepareTls()) || (sockets == Sockets::kBind && !bind())) {

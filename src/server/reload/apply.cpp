@@ -7,6 +7,7 @@
 #include "server/listener/refresh.h"
 #include "server/protocol/assembly.h"
 #include "server/protocol/connection.h"
+#include "server/protocol/http/secret_files.h"
 #include "server/reload/candidate.h"
 #include "server/reload/changes.h"
 #include "zrt/core/view.h"
@@ -149,6 +150,9 @@ class Reload {
     if (!next_.config) {
       std::printf("[cvn] %s: %s\n", complaint, problem_.text());
       return false;
+    }
+    if (!SecretFiles::ofProcess().hide(SecretNames::collect(*next_.config, running_.servers))) {
+      return problem_.outOfMemory();
     }
     if (next_.config->workers == running_.config->workers) return true;
     std::printf(

@@ -81,12 +81,18 @@ int openForServing(const zroot* root, cstr path, ServedFile* file) {
   return misnamed ? platform::kNotFound : code;
 }
 
-// An open file keeps its inode, so no other has that number. A change of rights shows as a change.
+// An open file keeps its inode, so no other has that number.
+bool leadsTo(const zroot* root, cstr path, const ServedFile& file) {
+  zfileinfo found;
+  return platform::statPath({root->directory.get(), path}, true, &found) == 0 &&
+         isSameObject(found, file.info);
+}
+
+// A change of rights shows as a change.
 bool renew(const zroot* root, cstr path, ServedFile* file) {
   const zfileinfo known = file->info;
   return platform::statPath({root->directory.get(), path}, true, &file->info) == 0 &&
-         file->info.Identity == known.Identity && file->info.Device == known.Device &&
-         file->info.Changed == known.Changed;
+         isSameObject(file->info, known) && file->info.Changed == known.Changed;
 }
 
 }  // namespace zrt::file

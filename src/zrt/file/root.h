@@ -18,8 +18,10 @@ struct ServedFile {
 // Nothing keeps writers out, so the file may shrink while it is being sent.
 int openForServing(const zroot* root, cstr path, ServedFile* file);
 
-// For a file that was kept open: whether `path` still leads to it, and it has not changed. This
-// look follows links out of the root, but all that they can lead to is a file that lay inside.
+// Whether `path` still leads to an open file. This look follows links out of the root, but all that
+// they can lead to is a file that lay inside.
+bool leadsTo(const zroot* root, cstr path, const ServedFile& file);
+// The same for one that was kept open, and whether it has not changed either.
 bool renew(const zroot* root, cstr path, ServedFile* file);
 
 }  // namespace zrt::file

@@ -4,19 +4,25 @@
 #include "platform/system_error.h"
 #include "server/pack/app_files.h"
 #include "zrt/core/concat.h"
-#include "zrt/path.h"
 
 namespace cvn {
 namespace {
 
 using namespace zrt;
 
-// File systems stamp their files from a coarse clock.
-constexpr ztime kStampError = ZRT_TIME_SECOND;
+// Where a running process keeps a file open, whatever becomes of its name.
+constexpr cstr kOpenFiles[] = {platform::kRunningExecutable, platform::kStandardOutput,
+                               platform::kStandardError};
 
-std::string_view lastName(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+// How often to look again without a reason in the file itself. So a secret name may lead for that
+// long, through a swapped link or directory, to an old file that is asked for by another name.
+constexpr ztime kInterval = 10 * ZRT_TIME_SECOND;
 
-std::string_view nameOf(const Owned<char>& path) { return lastName(path.get()); }
+// File systems take their stamps from a clock that ticks every few milliseconds, and some count
+// only every other second. This is the latest time that a stamp can stand for.
+ztime latestTime(ztime stamp) {
+  return stamp + (stamp % ZRT_TIME_SECOND ? 20 * ZRT_TIME_MILLISECOND : 2 * ZRT_TIME_SECOND);
+}
 
 // A directory that we may not list is somebody else's, and counts as empty.
 bool listInto(Vector<Owned<char>>& paths, cstr directory) {
@@ -31,131 +37,115 @@ bool listInto(Vector<Owned<char>>& paths, cstr directory) {
   return false;
 }
 
-// Each function is false if memory is short.
-struct Collector {
-  bool add(cstr path, cstr below = nullptr) {
-    if (isBlank(path)) return true;
-    Owned<char> resolved = resolveAppPath(path);
-    if (resolved && below) resolved.reset(zrtPathJoin(resolved.get(), below));
-    return resolved && paths.push(std::move(resolved));
-  }
+using Identity = std::pair<uint64, uint64>;
 
-  bool addOwnFiles(const Config& config) {
-    const AcmeSettings& acme = config.acme;
-    bool whole = true;
-    for (cstr path :
-         {config.path, acme.accountKeyFile, acme.dnsKeyFile, platform::executablePath(),
-          platform::kRunningExecutable, platform::kStandardOutput, platform::kStandardError}) {
-      whole &= add(path);
-    }
-    for (const auto& directory : acme.directories) {
-      whole &= add(directory.eabKidFile) && add(directory.eabHmacFile);
-    }
-    for (const auto& certificate : acme.certificates) whole &= add(certificate.outDir, "key.pem");
-    return whole;
-  }
-
-  bool addHostFiles(CVN_ServerInfo& server) {
-    auto addFiles = [&](const CVN_HostInfo& host) { return add(host.DevFile) && add(host.TlsKey); };
-    return std::ranges::all_of(hostsOf(server), addFiles);
-  }
-
-  void arrange() {
-    auto order = [](const Owned<char>& path) {
-      return std::pair(nameOf(path), std::string_view(path.get()));
-    };
-    auto same = [](const Owned<char>& left, const Owned<char>& right) {
-      return std::string_view(left.get()) == right.get();
-    };
-    std::ranges::sort(paths, {}, order);
-    paths.truncate(std::unique(paths.begin(), paths.end(), same) - paths.begin());
-  }
-
-  Vector<Owned<char>> paths;
-};
+Identity identityOf(const zfileinfo& file) { return {file.Device, file.Identity}; }
 
 }  // namespace
+
+// One look at where the names lead. The directory that a site serves may have lost its name to
+// another since it was opened, so what is secret in there is looked up there, too.
+struct SecretFiles::Search {
+  explicit Search(const SecretNames& names, const zroot* site = nullptr) {
+    IsolateError isolated;
+    whole = walk(names.store.get());
+    for (cstr path : kOpenFiles) whole &= note(path);
+    for (const Owned<char>& path : names.paths) {
+      whole &= note(path.get());
+      std::optional<std::string_view> inside;
+      if (site) inside = pathBelow(zrtRootPath(site), path.get());
+      if (inside) whole &= note({int(zrtRootNative(site)), inside->data()});
+    }
+  }
+
+  size_t count(const Identity& identity) const {
+    return std::ranges::count(secrets, identity, &Secret::identity);
+  }
+
+  const ztime start = zrtNow();
+  Vector<Secret> secrets;
+  bool whole;  // Or else memory was short.
+
+ private:
+  // What doesn't exist is no failure.
+  bool note(platform::Place place, zfiletype* type = nullptr) {
+    zfileinfo info;
+    if (platform::statPath(place, true, &info) != 0) return true;
+    if (type) *type = info.Type;
+    return secrets.push({identityOf(info), start});
+  }
+
+  bool walk(cstr store) {
+    Vector<Owned<char>> pending;
+    if (!pending.push(concat({store}))) return false;
+    while (!pending.empty()) {
+      Owned<char> path = std::move(pending.back());
+      pending.pop();
+      zfiletype type = ZFILE_TYPE_NONE;
+      if (!path || !note(path.get(), &type)) return false;
+      if (type != ZFILE_TYPE_DIRECTORY) continue;
+      bool seen = count(secrets.back().identity) > 1;  // Links can lead in a circle.
+      if (!seen && !listInto(pending, path.get())) return false;
+    }
+    return true;
+  }
+};
 
 SecretFiles& SecretFiles::ofProcess() {
   static constinit SecretFiles files;
   return files;
 }
 
-bool SecretFiles::collect(Config& config, std::span<const GenerationRef> running) {
-  Collector found;
-  bool whole = found.addOwnFiles(config);
-  for (ServerRecord& server : config.servers) whole &= found.addHostFiles(server);
-  for (const GenerationRef& each : running) {
-    whole &= found.addOwnFiles(*each->config) && found.addHostFiles(each->server);
-  }
-  found.arrange();
-  Owned<char> store = resolveAppPath(kAcmeStoreName);
-  if (!whole || !store) return false;
-
+bool SecretFiles::hide(SecretNamesRef names) {
+  if (!names) return false;
+  Search search(*names);
   Lock lock(mutex_);
-  paths_.swap(found.paths);
-  store_.swap(store);
-  coveredUntil_ = INT64_MIN;
-  return true;
-}
-
-bool SecretFiles::contains(std::string_view path, const zfileinfo& file) {
-  std::string_view name = lastName(path);
-  if (platform::isCrashFile(name, file.Mode)) return true;
-  Lock lock(mutex_);
-  // A file that came with a renamed directory can be new in its place, though it has not changed.
-  bool suspect = path.find(kAcmeStoreName) != path.npos ||
-                 std::ranges::binary_search(paths_, name, {}, nameOf);
-  auto listed = [&] {
-    return std::count(identities_.begin(), identities_.end(), Identity{file.Device, file.Identity});
-  };
-  // One that is listed is looked at again, too: its inode may have passed to another file.
-  if (!suspect && file.Changed < coveredUntil_ && !listed()) return false;
-  return !scan() || listed();
+  names_.swap(names);
+  return search.whole && learn(search);
 }
 
 bool SecretFiles::contains(const Pack::Entry& entry) {
-  auto isEntry = [&](const Owned<char>& secret) {
-    std::string_view path = secret.get();
-    if (!path.ends_with(lastName(entry.name))) return false;  // As nearly all do.
-    std::optional<std::string_view> name = pathBelow(cvnAppPath(), path);
-    return name && findPacked(*name) == &entry;
-  };
   Lock lock(mutex_);
-  return pathBelow(kAcmeStoreName, entry.name) || std::ranges::any_of(paths_, isEntry);
+  return names_->contain(entry);
 }
 
-bool SecretFiles::scan() {
-  IsolateError isolated;
-  ztime start = zrtNow();
-  identities_.clear();
-  zfileinfo info;
-  bool whole = scanStore();
-  for (const Owned<char>& path : paths_) whole &= note(path.get(), info);
-  coveredUntil_ = whole ? start - kStampError : INT64_MIN;
-  return whole;
-}
-
-// What doesn't exist has the type NONE, and is no failure.
-bool SecretFiles::note(cstr path, zfileinfo& info) {
-  info.Type = ZFILE_TYPE_NONE;
-  return platform::statPath(path, true, &info) != 0 ||
-         identities_.push({info.Device, info.Identity});
-}
-
-bool SecretFiles::scanStore() {
-  Vector<Owned<char>> pending;
-  if (!pending.push(concat({store_.get()}))) return false;
-  while (!pending.empty()) {
-    Owned<char> path = std::move(pending.back());
-    pending.pop();
-    zfileinfo info;
-    if (!path || !note(path.get(), info)) return false;
-    if (info.Type != ZFILE_TYPE_DIRECTORY) continue;
-    // Links can lead in a circle.
-    bool seen = std::count(identities_.begin(), identities_.end(), identities_.back()) > 1;
-    if (!seen && !listInto(pending, path.get())) return false;
+SecretFiles::Finding SecretFiles::judge(const zroot* site, std::string_view path,
+                                        const zfileinfo& file, ztime asked) {
+  if (platform::isCrashFile(path.substr(path.rfind('/') + 1), file.Mode)) return Finding::kSecret;
+  SecretNamesRef names;
+  {
+    Lock lock(mutex_);
+    ztime changed = latestTime(file.Changed);
+    if (changed < lastSeen(file)) return Finding::kSecret;
+    bool due = std::abs(asked - renewed_) > kInterval;  // The clock may have been set back.
+    if (due) renewed_ = asked;
+    if (!due && changed < searched_ && !names_->resemble(path)) {
+      return learned_ < asked ? Finding::kPublic : Finding::kPublicIfInPlace;
+    }
+    names = names_->retain();
   }
+  Search search(*names, site);
+  bool secret = !search.whole || search.count(identityOf(file));
+  Lock lock(mutex_);
+  // Without memory to learn from it, the next request has to search again.
+  if (search.whole && names_ == names) (void)learn(search);
+  return secret ? Finding::kSecret : Finding::kPublicIfInPlace;
+}
+
+ztime SecretFiles::lastSeen(const zfileinfo& file) const {
+  Identity identity = identityOf(file);
+  const Secret* found = std::ranges::lower_bound(secrets_, identity, {}, &Secret::identity);
+  return found != secrets_.end() && found->identity == identity ? found->seen : INT64_MIN;
+}
+
+bool SecretFiles::learn(const Search& search) {
+  if (!secrets_.append(search.secrets)) return false;
+  auto latestFirst = [](const Secret& each) { return std::pair(each.identity, -each.seen); };
+  std::ranges::sort(secrets_, {}, latestFirst);
+  auto doubles = std::ranges::unique(secrets_, {}, &Secret::identity);
+  secrets_.truncate(doubles.begin() - secrets_.begin());
+  searched_ = search.start;
+  learned_ = zrtNow();
   return true;
 }
 

@@ -1,15 +1,14 @@
-// The files that are never served, wherever a site's directory happens to lie: the configuration,
-// scripts, private keys, the certificate store, the server's own output, crash files and the
-// executable.
+// The files that are never served, wherever a site's directory happens to lie: those with secret
+// names, the server's own output, crash files and the executable.
 //
-// They are told by device and inode, so no link or spelling gets past. Editors and renewals replace
-// files while the server runs, so the list is made anew whenever it could be out of date for the
-// file in question.
+// They are told by device and inode, so no link or spelling gets past. Editors, renewals and
+// releases replace files while the server runs, so the names are looked up anew whenever what is
+// known could be out of date for the file in question. A secret stays one until it changes, even if
+// no secret name leads to it any more, since a site goes on serving a directory that has lost its
+// name.
 #pragma once
 
-#include "server/config/config.h"
-#include "server/generation/generation.h"
-#include "server/pack/pack.h"
+#include "server/protocol/http/secret_names.h"
 #include "zrt/core/lock.h"
 #include "zrt/file.h"
 
@@ -20,29 +19,39 @@ class SecretFiles {
   // Any site's directory may hold any server's files, so there is one list.
   static SecretFiles& ofProcess();
 
-  // Makes it for a configuration and the servers that run beside it: a reload may leave some of
-  // those alone, whose secrets the new configuration doesn't name. False if memory is short.
-  [[nodiscard]] bool collect(Config& config, std::span<const GenerationRef> running);
+  // Takes the place of earlier names. It comes before the sites' directories are opened. False if
+  // memory is short.
+  [[nodiscard]] bool hide(SecretNamesRef names);
 
-  // Both from any thread. `path` is how the file was asked for.
-  bool contains(std::string_view path, const zfileinfo& file);
+  enum class Finding {
+    kSecret,
+    kPublic,
+    // The names were only looked up after the file was opened. If `path` no longer leads to it, it
+    // may have had a secret name until then.
+    kPublicIfInPlace,
+  };
+
+  // Both from any thread. `path` is how the site was asked for the file, and `asked` a time before
+  // that was opened.
+  Finding judge(const zroot* site, std::string_view path, const zfileinfo& file, ztime asked);
   bool contains(const Pack::Entry& entry);
 
  private:
-  struct Identity {
-    uint64 device, inode;
-    bool operator==(const Identity&) const = default;
+  struct Search;
+  struct Secret {
+    std::pair<uint64, uint64> identity;
+    ztime seen;  // When the last search began that found it.
   };
 
-  bool scan();
-  bool scanStore();
-  bool note(cstr path, zfileinfo& info);
+  ztime lastSeen(const zfileinfo& file) const;
+  [[nodiscard]] bool learn(const Search& search);
 
-  zrt::Mutex mutex_;                     // Guards all.
-  zrt::Vector<zrt::Owned<char>> paths_;  // In the order of their last names.
-  zrt::Owned<char> store_;
-  zrt::Vector<Identity> identities_;
-  ztime coveredUntil_ = INT64_MIN;  // What last changed before this, the list knows about.
+  zrt::Mutex mutex_;  // Guards all. Nobody holds it while asking the system.
+  SecretNamesRef names_;
+  zrt::Vector<Secret> secrets_;  // In the order of their identities.
+  ztime searched_ = 0;           // When the search began that was learned from last,
+  ztime learned_ = 0;            // and when that was.
+  ztime renewed_ = 0;            // When somebody last set out to search because it was time.
 };
 
 }  // namespace cvn

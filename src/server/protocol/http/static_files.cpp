@@ -77,10 +77,24 @@ Verdict StaticFiles::serveFromDisk(cstr path) const {
   return platform::isShortage(code) ? ZHTTP_STATUS_SERVICE_UNAVAILABLE : ZHTTP_STATUS_NOT_FOUND;
 }
 
+int StaticFiles::openFile(cstr path, file::ServedFile* file) const {
+  using Finding = SecretFiles::Finding;
+  // Again only if another file has just taken its place. Nobody reads one that is never there long.
+  const zroot* site = site_.root.get();
+  for (int tries = 0; tries < 100; ++tries) {
+    ztime asked = zrtNow();
+    int code = recent_.open(site, path, file);
+    if (code || file->info.Type != ZFILE_TYPE_FILE) return code;
+    Finding finding = SecretFiles::ofProcess().judge(site, path, file->info, asked);
+    if (finding == Finding::kSecret) break;
+    if (finding == Finding::kPublic || file::leadsTo(site, path, *file)) return 0;
+  }
+  return platform::kNotFound;
+}
+
 bool StaticFiles::sendIfRegular(cstr path, file::ServedFile file, uint16 status,
                                 std::string_view type) const {
-  if (file.info.Type != ZFILE_TYPE_FILE || SecretFiles::ofProcess().contains(path, file.info))
-    return false;
+  if (file.info.Type != ZFILE_TYPE_FILE) return false;
   response(status, type).sendFile(file);
   recent_.keep(site_.root.get(), path, std::move(file));
   return true;

@@ -27,10 +27,8 @@ class StaticFiles {
   Verdict serveFromDisk(cstr path) const;
   bool serveFromPack(std::string_view path) const;
   bool sendPacked(std::string_view path) const;
-  // Returns an error code.
-  int openFile(cstr path, zrt::file::ServedFile* file) const {
-    return recent_.open(site_.root.get(), path, file);
-  }
+  // Returns an error code. A secret is not found.
+  int openFile(cstr path, zrt::file::ServedFile* file) const;
   bool sendIfRegular(cstr path, zrt::file::ServedFile file, uint16 status,
                      std::string_view type) const;
   template <class Send>

@@ -1,0 +1,92 @@
+#include "server/protocol/http/secret_names.h"
+
+#include "server/pack/app_files.h"
+#include "zrt/path.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+
+std::string_view lastName(std::string_view path) { return path.substr(path.rfind('/') + 1); }
+
+std::string_view nameOf(const Owned<char>& path) { return lastName(path.get()); }
+
+// Each function is false if memory is short.
+struct Collector {
+  bool add(cstr path, cstr below = nullptr) {
+    if (isBlank(path)) return true;
+    Owned<char> resolved = resolveAppPath(path);
+    if (resolved && below) resolved.reset(zrtPathJoin(resolved.get(), below));
+    return resolved && paths.push(std::move(resolved));
+  }
+
+  bool addOwnFiles(const Config& config) {
+    const AcmeSettings& acme = config.acme;
+    bool whole = true;
+    for (cstr path :
+         {config.path, acme.accountKeyFile, acme.dnsKeyFile, platform::executablePath()}) {
+      whole &= add(path);
+    }
+    for (const auto& directory : acme.directories) {
+      whole &= add(directory.eabKidFile) && add(directory.eabHmacFile);
+    }
+    for (const auto& certificate : acme.certificates) whole &= add(certificate.outDir, "key.pem");
+    return whole;
+  }
+
+  bool addHostFiles(CVN_ServerInfo& server) {
+    auto addFiles = [&](const CVN_HostInfo& host) { return add(host.DevFile) && add(host.TlsKey); };
+    return std::ranges::all_of(hostsOf(server), addFiles);
+  }
+
+  void arrange() {
+    auto order = [](const Owned<char>& path) {
+      return std::pair(nameOf(path), std::string_view(path.get()));
+    };
+    auto same = [](const Owned<char>& left, const Owned<char>& right) {
+      return std::string_view(left.get()) == right.get();
+    };
+    std::ranges::sort(paths, {}, order);
+    paths.truncate(std::unique(paths.begin(), paths.end(), same) - paths.begin());
+  }
+
+  Vector<Owned<char>>& paths;
+};
+
+}  // namespace
+
+void releaseNames(SecretNames* names) {
+  if (names->references.release()) destroy(names);
+}
+
+SecretNamesRef SecretNames::collect(Config& config, std::span<const GenerationRef> running) {
+  SecretNamesRef names(new (onHeap()) SecretNames);
+  if (!names || !(names->store = resolveAppPath(kAcmeStoreName))) return {};
+  Collector collector{names->paths};
+  bool whole = collector.addOwnFiles(config);
+  for (ServerRecord& server : config.servers) whole &= collector.addHostFiles(server);
+  for (const GenerationRef& each : running) {
+    whole &= collector.addOwnFiles(*each->config) && collector.addHostFiles(each->server);
+  }
+  if (!whole) return {};
+  collector.arrange();
+  return names;
+}
+
+bool SecretNames::resemble(std::string_view path) const {
+  return path.find(kAcmeStoreName) != path.npos ||
+         std::ranges::binary_search(paths, lastName(path), {}, nameOf);
+}
+
+bool SecretNames::contain(const Pack::Entry& entry) const {
+  auto isEntry = [&](const Owned<char>& secret) {
+    std::string_view path = secret.get();
+    if (!path.ends_with(lastName(entry.name))) return false;  // As nearly all do.
+    std::optional<std::string_view> name = pathBelow(cvnAppPath(), path);
+    return name && findPacked(*name) == &entry;
+  };
+  return pathBelow(kAcmeStoreName, entry.name) || std::ranges::any_of(paths, isEntry);
+}
+
+}  // namespace cvn
