@@ -210,15 +210,17 @@ typedef enum znetlistenerstate {
 } znetlistenerstate;
 
 typedef enum znetacceptdistribution {
-  ZNET_ACCEPT_ROUND_ROBIN = 0, /* over all workers, beginning with the listener's */
-  ZNET_ACCEPT_LOCAL = 1        /* all on the listener's worker */
+  /* Over all workers in turn, beginning with the listener's. One that a callback has held up for
+   * some milliseconds is passed over. */
+  ZNET_ACCEPT_ROUND_ROBIN = 0,
+  ZNET_ACCEPT_LOCAL = 1 /* all on the listener's worker */
 } znetacceptdistribution;
 
 typedef struct znetlistenconfig {
   znetaddr Address;                    /* 0.0.0.0, port 0 */
   znetstreamconfig Stream;             /* of the accepted streams */
   uint64 Affinity;                     /* picks the listener's worker: 0 */
-  uint32 AcceptConcurrency;            /* accepts kept pending, 1 to 1024: 16 */
+  uint32 AcceptConcurrency;            /* 1 to 1024: 16; on this platform one accept takes all */
   uint32 AcceptQueueLimit;             /* streams waiting to be pulled, at least 1: 256 */
   int32 Backlog;                       /* at least 1: 256 */
   znetacceptdistribution Distribution; /* ROUND_ROBIN */
@@ -234,7 +236,8 @@ typedef struct znetlistenerevents {
    * over one reference; false resets the connection without any event. */
   bool (*Accept)(znetlistener* pListener, znetstream* pStream, ptr pData);
   /* A connection could not be accepted. The listener goes on, after a pause of 10 ms to 1 s unless
-   * only that connection was at fault. The error is borrowed. */
+   * only that connection was at fault. Of several errors in quick succession only the last may be
+   * told. The error is borrowed. */
   void (*Error)(znetlistener* pListener, const zerror* pError, ptr pData);
   /* The last event, exactly once, after every Accept has returned. */
   void (*Close)(znetlistener* pListener, ptr pData);
@@ -245,7 +248,7 @@ typedef struct znetlistenerstats {
   uint64 Accepted;
   uint64 Rejected; /* by Accept, or by a full queue */
   uint64 Errors;
-  uint32 ActiveAccepts;    /* pending in the port */
+  uint32 ActiveAccepts;    /* workers that wait for clients */
   uint32 ActiveDispatches; /* streams on the way to their worker */
   uint32 QueuedAccepts;
   uint32 PeakQueuedAccepts;

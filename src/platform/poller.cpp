@@ -37,6 +37,10 @@ int Poller::add(int socket, bool room) {
   return watch(EPOLL_CTL_ADD, socket, socketChanges(room), socket);
 }
 
+int Poller::addShared(int socket) {
+  return watch(EPOLL_CTL_ADD, socket, EPOLLIN | EPOLLEXCLUSIVE, socket);
+}
+
 int Poller::repeat(int socket, bool room) {
   return watch(EPOLL_CTL_MOD, socket, socketChanges(room), socket);
 }

@@ -42,6 +42,9 @@ class Poller {
   // that has not yet dropped its copy of the descriptor can delay that end. Room to write is
   // reported only with `room`.
   int add(int socket, bool room);
+  // The same for new clients of a listening socket that several pollers watch: each is reported to
+  // one that somebody waits on, and to all only if there is none.
+  int addShared(int socket);
   // Reports an added socket's present state once more, and goes on with this `room`.
   int repeat(int socket, bool room);
 

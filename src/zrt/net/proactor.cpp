@@ -117,7 +117,9 @@ int Proactor::attach(Socket* socket) {
     return platform::kOutOfMemory;
   }
   socket->hearsOfRoom = socket->isStream();
-  if (int error = poller_.add(descriptor, socket->hearsOfRoom)) return error;
+  int error =
+      socket->shared ? poller_.addShared(descriptor) : poller_.add(descriptor, socket->hearsOfRoom);
+  if (error) return error;
   sockets_[descriptor] = socket;
   socket->proactor = this;
   socket->reads.ready = socket->errors.ready = false;  // If they are, the next poll says so.

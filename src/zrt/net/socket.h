@@ -69,6 +69,7 @@ struct znetsocketobject {
   bool exclusiveAddress = false;
   bool connectPending = false;
   bool errorsEnabled = false;
+  bool shared = false;  // Other proactors wait for clients of the same listening socket.
   uint32 metaEnabled = 0;
 
   // Set by the first operation that is submitted for the socket.

@@ -134,6 +134,7 @@ znetworkerstats znetworker::levels() const {
 void znetworker::run() {
   current_ = this;
   port_->proactor.claim();
+  turnBegan_ = zrtClock();
   while (!stopping_.load()) {
     runQueued(kTasksPerTurn);
     uint64 timeout = fireTimers();
@@ -141,6 +142,7 @@ void znetworker::run() {
     dispatch();
   }
   drain();
+  turnBegan_ = 0;
   running_ = false;
   port_->proactor.release();
   current_ = nullptr;
@@ -176,13 +178,20 @@ bool znetworker::hasQueued() const {
 void znetworker::sleep(uint64 timeout) {
   bool idle = timeout != 0 && !hasQueued();
   if (idle) sleeping_ = true;
+  turnBegan_.store(0, std::memory_order_relaxed);
   int error = idle && !hasQueued() && !stopping_.load() ? pollParked(timeout) : port_->poll(0);
+  turnBegan_.store(zrtClock(), std::memory_order_relaxed);
   sleeping_.store(false, std::memory_order_relaxed);
   port_->collect();
   if (!error) return;
   lastWaitCode_ = error;
   count(&znetworkerstats::WaitErrors);
   zrtSleepUs(std::clamp<uint64>(engine->config.IdleWait, 1000, 10000));
+}
+
+uint64 znetworker::turnTime() const {
+  uint64 began = turnBegan_.load(std::memory_order_relaxed), now = zrtClock();
+  return began && now > began ? now - began : 0;
 }
 
 // While a collector has the graph frozen, the worker stays parked.

@@ -53,6 +53,12 @@ struct znetworker {
   // Memory to read into, good until the next call. Null with an error.
   uint8* scratch(size_t size) { return scratch_.reserve(size) ? scratch_.data() : nullptr; }
 
+  // From any thread: for how many microseconds it has not come back to look for work. 0 while it
+  // waits for some, and when it doesn't run.
+  uint64 turnTime() const;
+  // Whether a new client had better go to another worker. Never so for the calling one.
+  bool isHeldUp() const { return !isCurrent() && turnTime() > kLongTurn; }
+
   // From any thread: runs the procedure once on the worker, after earlier embedded posts. The node
   // is not posted again until then. False, without an error, only when the engine is stopping.
   bool post(zrt::net::PostNode& node, znettaskproc procedure, ptr data);
@@ -121,6 +127,9 @@ struct znetworker {
   bool placeTimer(zrt::net::Timer* timer);
   uint64 nextTimerId();
 
+  // Longer than a turn takes with nothing but short callbacks in it.
+  static constexpr uint64 kLongTurn = 5000;
+
   static inline thread_local constinit znetworker* current_ = nullptr;
 
   zthread* thread_ = nullptr;
@@ -133,6 +142,7 @@ struct znetworker {
   bool stalled_ = false;
 
   std::atomic<bool> running_ = false, stopping_ = false, sleeping_ = false;
+  std::atomic<uint64> turnBegan_ = 0;  // 0 while it polls or doesn't run.
   std::atomic<bool> parked_ = false;  // Touches no work until it has been through a mutation scope.
   std::atomic<bool> portLent_ = false;
   zrt::net::PostList posts_, commands_;

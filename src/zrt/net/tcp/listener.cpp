@@ -1,17 +1,17 @@
-// A listener keeps accepts pending on its worker and makes a stream of each connection. It sponsors
-// that stream: the stream's first turn, on whichever worker, gives it to the Accept callback, to a
-// waiting future or to the queue. Nothing on that way can be refused for being full, and no error
-// ends the listener; only its owner does.
+// A listener has an acceptor on every worker, or with ZNET_ACCEPT_LOCAL only on its own, and makes
+// a stream of each connection. It sponsors that stream: the stream's first turn, on whichever
+// worker, gives it to the Accept callback, to a waiting future or to the queue. Nothing on that way
+// can be refused for being full, and no error ends the listener; only its owner does.
 #include "zrt/net/tcp/listener.h"
 
 #include <algorithm>
 
-#include "platform/system_error.h"
 #include "zrt/core/vector.h"
 #include "zrt/net/accept_queue.h"
 #include "zrt/net/address.h"
 #include "zrt/net/engine.h"
 #include "zrt/net/future_wait.h"
+#include "zrt/net/tcp/acceptor.h"
 #include "zrt/net/tcp/stream.h"
 
 using namespace zrt;
@@ -22,37 +22,25 @@ namespace {
 constexpr Call kCreate{kNetErrors, ZNET_ERROR_LISTENER_CREATE, "create-listener"};
 constexpr Call kAccept{kNetErrors, ZNET_ERROR_LISTENER_ACCEPT, "accept-listener"};
 
-constexpr uint64 kFirstPause = 10'000, kLongestPause = 1'000'000;
-
-// One pending accept.
-struct AcceptSlot {
-  void onAccepted(Outcome outcome);
-
-  znetlistener* listener;
-  Operation operation;
-  znetaddr remote;
-};
+void releaseAcceptor(Acceptor* acceptor) { acceptor->release(); }
+using AcceptorPtr = Handle<Acceptor, releaseAcceptor>;
 
 }  // namespace
 
-struct znetlistener final : WorkerObject, StreamSponsor {
+struct znetlistener final : WorkerObject, AcceptorOwner, StreamSponsor {
  public:
-  znetlistener(znetworker* worker, SocketPtr socket, Vector<AcceptSlot> slots,
-               const znetlistenconfig& config, const znetlistenerevents* events,
-               const znetstreamevents* streamEvents, ptr data)
+  znetlistener(znetworker* worker, SocketPtr socket, const znetlistenconfig& config,
+               const znetlistenerevents* events, const znetstreamevents* streamEvents, ptr data)
       : WorkerObject(worker),
         config(config),
         events(events ? *events : znetlistenerevents{}),
         streamEvents(streamEvents ? *streamEvents : znetstreamevents{}),
         data(data),
         socket_(std::move(socket)),
-        slots_(std::move(slots)),
-        nextAffinity_(config.Affinity) {
-    for (AcceptSlot& slot : slots_) {
-      slot.listener = this;
-      slot.operation.bind<&AcceptSlot::onAccepted>(&slot);
-    }
-  }
+        nextAffinity_(config.Affinity) {}
+
+  // After a failure only the caller's reference is left.
+  [[nodiscard]] bool createAcceptors();
 
   znetlistenerstate state() const {
     return closed_ ? ZNET_LISTENER_CLOSED : isOpen() ? ZNET_LISTENER_OPEN : ZNET_LISTENER_CLOSING;
@@ -60,16 +48,15 @@ struct znetlistener final : WorkerObject, StreamSponsor {
   znetlistenerstats stats() const {
     return {state(),        pushed_ + queue.admitted(),
             rejected_,      errors_,
-            accepts_,       dispatches_,
+            waiting(),      dispatches_,
             queue.size(),   queue.peak(),
             queue.waiters()};
   }
 
-  void close() {
-    if (queue.shut()) schedule();
+  void start() {
+    for (AcceptorPtr& acceptor : acceptors_) acceptor->start();
   }
-
-  void onAccepted(AcceptSlot& slot, Outcome outcome);
+  void close();
 
   const znetlistenconfig config;  // With the address that was bound.
   const znetlistenerevents events;
@@ -79,108 +66,89 @@ struct znetlistener final : WorkerObject, StreamSponsor {
 
  private:
   bool isOpen() const { return queue.isOpen(); }
+  uint32 waiting() const {
+    return std::ranges::count_if(acceptors_, [](auto& acceptor) { return acceptor->isWaiting(); });
+  }
 
-  void onScheduled() override { isOpen() ? submit(slots_.size()) : windDown(); }
-  // One is enough to find out whether the trouble is over.
-  void onTimer() override { submit(1); }
-  void submit(AcceptSlot& slot);
-  void submit(size_t wanted);
-  void pause();
-  bool dispatch(SocketPtr socket, const znetaddr& remote);
-  void reportError(Failed);
-  void windDown();
+  void accepted(SocketPtr client, const znetaddr& remote) override;
+  void acceptFailed(int systemCode) override;
+  void acceptorClosed() override { endPart(); }
+  bool dispatch(SocketPtr client, const znetaddr& remote);
+  znetworker* nextWorker();
 
   bool adopt(znetstream* stream) override;
   void opened(znetstream*) override { endDispatch(); }
   void failed(znetstream*, znetresult, const zerror*) override { endDispatch(); }
   void endDispatch();
 
-  Published<bool> closed_;
-  std::atomic<uint64> pushed_ = 0, rejected_ = 0;
-  std::atomic<uint32> dispatches_ = 0;  // Each holds a reference.
+  void noteError(Failed);
+  void onScheduled() override { isOpen() ? reportError() : windDown(); }
+  void onTimer() override {}
+  void reportError();
+  void windDown();
+  void beginPart();
+  void endPart();
 
-  // The worker's.
-  SocketPtr socket_;
-  Vector<AcceptSlot> slots_;
-  Published<uint32> accepts_;
-  Published<uint64> errors_;
-  uint64 nextAffinity_;
-  uint64 nextPause_ = kFirstPause;
+  SocketPtr socket_;  // Stays as it is while there are open parts.
+  Vector<AcceptorPtr> acceptors_;
+  std::atomic<uint64> nextAffinity_;
+
+  Published<bool> closed_;
+  std::atomic<uint64> pushed_ = 0, rejected_ = 0, errors_ = 0;
+  std::atomic<uint32> dispatches_ = 0;
+  // What a close waits for: the acceptors, the dispatches, and the first call of close(). All but
+  // that have a reference.
+  std::atomic<uint32> openParts_ = 1;
+
+  Mutex mutex_;  // Guards the error.
+  ErrorPtr lastError_;
 };
 
-// ---- Accepting, on the listener's worker ----
-
-void AcceptSlot::onAccepted(Outcome outcome) { listener->onAccepted(*this, outcome); }
-
-void znetlistener::submit(AcceptSlot& slot) {
-  accepts_ += 1;
-  worker()->proactor().accept(slot.operation, socket_.get(), &slot.remote);
-}
-
-// Until `wanted` accepts are pending.
-void znetlistener::submit(size_t wanted) {
-  for (AcceptSlot* slot = slots_.begin(); accepts_ < wanted; slot++) {
-    if (!slot->operation.pending) submit(*slot);
+bool znetlistener::createAcceptors() {
+  znetengine* engine = worker()->engine;
+  size_t count = config.Distribution == ZNET_ACCEPT_LOCAL ? 1 : engine->workers.size();
+  bool created = acceptors_.reserve(count);
+  for (size_t i = 0; i < count && created; i++) {
+    AcceptorPtr acceptor(create<Acceptor>(engine->workerFor(worker()->index + i), this,
+                                          socket_.get(), config.Backlog));
+    created = acceptor != nullptr;
+    if (created) acceptors_.pushReserved(std::move(acceptor));
   }
+  for (AcceptorPtr& acceptor : acceptors_) created ? beginPart() : acceptor->abandon();
+  if (!created) abandon();
+  return created;
 }
 
-void znetlistener::onAccepted(AcceptSlot& slot, Outcome outcome) {
-  accepts_ -= 1;
-  SocketPtr socket(std::exchange(slot.operation.accepted, nullptr));
-  if (!isOpen()) {
-    socket.reset();
-    return windDown();
-  }
-  if (socket) {
-    nextPause_ = kFirstPause;
-    if (!dispatch(std::move(socket), slot.remote)) reportError({});
-  } else {
-    reportError(kAccept.failSystem(outcome.systemCode, "TCP accept failed"));
-    // Any other cause, such as a lack of descriptors, is still there: another try would only spin.
-    if (!platform::isTransientAcceptError(outcome.systemCode)) return pause();
-  }
-  submit(slot);
-  submit(slots_.size());
+// ---- Accepting, on any worker ----
+
+void znetlistener::accepted(SocketPtr client, const znetaddr& remote) {
+  if (!dispatch(std::move(client), remote)) noteError({});
 }
 
-void znetlistener::pause() {
-  if (timerRuns()) return;
-  IsolateError ignored;
-  if (!startTimer(nextPause_)) schedule();
-  nextPause_ = std::min(nextPause_ * 2, kLongestPause);
+void znetlistener::acceptFailed(int systemCode) {
+  noteError(kAccept.failSystem(systemCode, "TCP accept failed"));
 }
 
-bool znetlistener::dispatch(SocketPtr socket, const znetaddr& remote) {
+bool znetlistener::dispatch(SocketPtr client, const znetaddr& remote) {
   znetaddr local = config.Address;
-  if (zrtNetAddrIsUnspecified(&local) && !zrtNetSocketLocal(socket.get(), &local)) return false;
-  znetworker* target = config.Distribution == ZNET_ACCEPT_LOCAL
-                           ? worker()
-                           : worker()->engine->workerFor(nextAffinity_++);
-  znetstream* stream = znetstream::accepted(target, std::move(socket), local, remote,
+  if (zrtNetAddrIsUnspecified(&local) && !zrtNetSocketLocal(client.get(), &local)) return false;
+  znetstream* stream = znetstream::accepted(nextWorker(), std::move(client), local, remote,
                                             {config.Stream, &streamEvents, nullptr, this});
   if (!stream) return false;
-  retain();
   dispatches_++;
+  beginPart();
   stream->start();
   return true;
 }
 
-// Takes the current error.
-void znetlistener::reportError(Failed) {
-  ErrorPtr error(zrtTakeError());
-  errors_ += 1;
-  if (events.Error) events.Error(this, error.get(), data);
-}
-
-// Runs again whenever something that the close waits for has ended.
-void znetlistener::windDown() {
-  stopTimer();
-  socket_.reset();  // Which cancels the accepts.
-  queue.abandon();
-  if (accepts_ || dispatches_ || !retire()) return;
-  closed_ = true;
-  if (events.Close) events.Close(this, data);
-  release();
+// In turn, but not a worker that would keep the client waiting.
+znetworker* znetlistener::nextWorker() {
+  if (config.Distribution == ZNET_ACCEPT_LOCAL) return worker();
+  for (size_t left = acceptors_.size(); left; left--) {
+    znetworker* next = worker()->engine->workerFor(nextAffinity_++);
+    if (!next->isHeldUp()) return next;
+  }
+  return znetworker::current();
 }
 
 // ---- Handing over, on the stream's worker ----
@@ -201,7 +169,63 @@ bool znetlistener::adopt(znetstream* stream) {
 }
 
 void znetlistener::endDispatch() {
-  if (--dispatches_ == 0 && !isOpen()) schedule();
+  dispatches_--;
+  endPart();
+}
+
+// ---- Errors and the end, on the listener's worker ----
+
+// Takes the current error. The owner learns only of the last one before the worker gets round to
+// it.
+void znetlistener::noteError(Failed) {
+  ErrorPtr error(zrtTakeError());
+  errors_++;
+  if (!events.Error) return;
+  {
+    Lock lock(mutex_);
+    std::swap(lastError_, error);
+  }
+  schedule();
+}
+
+void znetlistener::reportError() {
+  ErrorPtr error;
+  {
+    Lock lock(mutex_);
+    std::swap(lastError_, error);
+  }
+  if (error) events.Error(this, error.get(), data);
+}
+
+// From any thread. Clients are turned away from here on, even if some worker is long in closing its
+// acceptor.
+void znetlistener::close() {
+  if (!queue.shut()) return;
+  for (AcceptorPtr& acceptor : acceptors_) acceptor->close();
+  platform::shutDownSocket(socket_->descriptor.get(), ZNET_SHUTDOWN_READ);
+  openParts_--;
+  schedule();
+}
+
+// Runs again whenever something that the close waits for has ended.
+void znetlistener::windDown() {
+  queue.abandon();
+  if (openParts_) return;
+  socket_.reset();
+  if (!retire()) return;
+  closed_ = true;
+  if (events.Close) events.Close(this, data);
+  release();
+}
+
+void znetlistener::beginPart() {
+  retain();
+  openParts_++;
+}
+
+void znetlistener::endPart() {
+  openParts_--;
+  if (!isOpen()) schedule();
   release();
 }
 
@@ -259,15 +283,13 @@ znetlistener* zrt::net::listenLater(znetengine* engine, const znetlistenconfig* 
   if (given) config = *given;
   if (!checkListenConfig(config)) return nullptr;
   SocketPtr socket = openStreamSocket(config.Address, config.Stream);
-  Vector<AcceptSlot> slots;
-  if (!socket || !listen(socket.get(), &config) || !slots.resize(config.AcceptConcurrency)) {
-    return nullptr;
-  }
-  return WorkerObject::create<znetlistener>(engine->workerFor(config.Affinity), std::move(socket),
-                                            std::move(slots), config, events, streamEvents, data);
+  if (!socket || !listen(socket.get(), &config)) return nullptr;
+  Handle<znetlistener, zrtNetListenerDestroy> listener(WorkerObject::create<znetlistener>(
+      engine->workerFor(config.Affinity), std::move(socket), config, events, streamEvents, data));
+  return listener && listener->createAcceptors() ? listener.release() : nullptr;
 }
 
-void zrt::net::startAccepting(znetlistener* listener) { listener->schedule(); }
+void zrt::net::startAccepting(znetlistener* listener) { listener->start(); }
 
 znetlistener* zrtNetListen(znetengine* engine, const znetlistenconfig* config,
                            const znetlistenerevents* events, const znetstreamevents* streamEvents,

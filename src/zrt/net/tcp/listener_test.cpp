@@ -38,6 +38,14 @@ class Listener : public testing::Test {
     return peer;
   }
 
+  // Once no worker is doing anything, so that it goes to the next in turn.
+  Peer clientInTurn() {
+    for (uint32 i = 0; i < 3; i++) {
+      EXPECT_TRUE(eventually([&] { return zrtNetEngineWorker(engine, i)->turnTime() == 0; }));
+    }
+    return client();
+  }
+
   // An Accept that answers with the index of its worker.
   static bool tellWorker(znetstream* stream) {
     char digit = '0' + zrtNetWorkerIndex(znetworker::current());
@@ -79,7 +87,7 @@ TEST_F(Listener, DealsStreamsRoundTheWorkersOrKeepsThem) {
   for (const char* expected : {"1201", "1111"}) {
     listen();
     std::string workers;
-    for (int i = 0; i < 4; i++) workers += client().receive();
+    for (int i = 0; i < 4; i++) workers += clientInTurn().receive();
     EXPECT_EQ(workers, expected);
     EXPECT_FAILS(zrtNetListenerAccept(listener.get()), ZERR_STATE);
     close();
@@ -89,6 +97,29 @@ TEST_F(Listener, DealsStreamsRoundTheWorkersOrKeepsThem) {
     config.Distribution = ZNET_ACCEPT_LOCAL;
     listener.reset();
   }
+}
+
+TEST_F(Listener, WorkerThatIsHeldUpKeepsNobodyOut) {
+  onAccept = tellWorker;
+  listen();
+  for (uint32 held = 0; held < 3; held++) {
+    auto whileHeld = [&] {
+      EXPECT_TRUE(eventually([&] { return zrtNetEngineWorker(engine, held)->isHeldUp(); }));
+      for (int i = 0; i < 20; i++) {
+        std::string worker = client().receive();
+        EXPECT_TRUE(worker.size() == 1 && worker != std::to_string(held)) << worker;
+      }
+    };
+    engine.run([&] { std::thread(whileHeld).join(); }, held);
+  }
+}
+
+TEST_F(Listener, CloseTurnsClientsAwayEvenWhileAWorkerIsHeldUp) {
+  listen();
+  engine.run([&] {
+    EXPECT_TRUE(zrtNetListenerClose(listener.get()));
+    EXPECT_FALSE(Peer().connect(portOf(listener)));
+  });
 }
 
 TEST_F(Listener, AcceptedStreamsHaveTheirAddressesAndOptions) {
@@ -121,8 +152,8 @@ TEST_F(Listener, IsClosedOnlyOnceItsCallbacksHaveReturned) {
     return tellWorker(stream);
   };
   listen();
-  EXPECT_EQ(client().receive(), "0");  // By the listener's own worker, which must stay free.
-  Peer second = client();
+  EXPECT_EQ(clientInTurn().receive(), "0");  // By the listener's own worker, which must stay free.
+  Peer second = clientInTurn();
   ASSERT_TRUE(eventually([&] { return entered.load(); }));
   zrtNetListenerClose(listener.get());
   EXPECT_TRUE(eventually([&] { return statsOf(listener).ActiveAccepts == 0; }));
@@ -202,23 +233,19 @@ TEST_F(Listener, AcceptsThatTimeOutLoseNoStream) {
 TEST_F(Listener, OutlivesRunningOutOfDescriptors) {
   onAccept = tellWorker;
   listen();
-  EXPECT_EQ(client().receive(), "0");
+  EXPECT_EQ(clientInTurn().receive(), "0");
   Peer peer;
   {
     Limit noDescriptors(RLIMIT_NOFILE, 0);
     peer.connect(portOf(listener));
-    // The pending accepts all fail, and then one at a time after each pause.
-    zdeadline start = zrtClock();
-    eventually([&] { return statsOf(listener).Errors >= config.AcceptConcurrency + 3; });
-    EXPECT_GE(zrtClock() - start, 30'000u);
+    EXPECT_TRUE(eventually([&] { return statsOf(listener).Errors >= 3 && lastError == EMFILE; }));
   }
-  EXPECT_EQ(lastError, EMFILE);
-  EXPECT_EQ(peer.receive(), "1");
-  EXPECT_TRUE(eventually([&] { return statsOf(listener).ActiveAccepts == 16; }));
+  EXPECT_EQ(peer.receive().size(), 1u);
+  EXPECT_TRUE(eventually([&] { return statsOf(listener).ActiveAccepts == 3; }));
 }
 
 TEST_F(Listener, PausesAfterAnyErrorThatLasts) {
-  config.AcceptConcurrency = 1;
+  config.Distribution = ZNET_ACCEPT_LOCAL;
   // The listener gets the lowest descriptor that is free.
   int descriptor = platform::Descriptor(dup(STDERR_FILENO)).get();
   listen();
@@ -226,7 +253,7 @@ TEST_F(Listener, PausesAfterAnyErrorThatLasts) {
   ASSERT_EQ(shutdown(descriptor, SHUT_RD), 0);
   EXPECT_TRUE(eventually([&] { return statsOf(listener).Errors >= 3; }));
   EXPECT_GE(zrtClock() - start, 30'000u);
-  EXPECT_EQ(lastError, EINVAL);
+  EXPECT_TRUE(eventually([&] { return lastError == EINVAL; }));
 }
 
 TEST_F(Listener, FailedAllocationCostsOneConnectionAtMost) {
@@ -250,19 +277,22 @@ TEST_F(Listener, FailedAllocationCostsOneConnectionAtMost) {
 TEST_F(Listener, FullCommandQueueCostsNoConnection) {
   onAccept = tellWorker;
   listen();
-  EXPECT_EQ(client().receive(), "0");
   Peer peer;
   engine.run(
       [&] {
         while (zrtNetEnginePost(
-            engine, 1, [](znetworker*, ptr) {}, nullptr)) {
+            engine, 0, [](znetworker*, ptr) {}, nullptr)) {
         }
         EXPECT_ERROR(ZERR_AGAIN);
         peer = client();
-        EXPECT_EQ(client().receive(), "2");
+        EXPECT_TRUE(eventually([&] {
+          znetlistenerstats stats = statsOf(listener);
+          return stats.ActiveDispatches + stats.Accepted != 0;
+        }));
+        EXPECT_NE(client().receive(), "");
       },
-      1);
-  EXPECT_EQ(peer.receive(), "1");
+      0);
+  EXPECT_NE(peer.receive(), "");
   EXPECT_EQ(statsOf(listener).Errors, 0u);
 }
 
