@@ -1,5 +1,6 @@
 """Requests, good and bad, on their way to a script."""
 import os
+import select
 import shutil
 import signal
 import socket
@@ -7,7 +8,7 @@ import time
 import unittest
 from contextlib import contextmanager
 
-from harness import BUILD, PROJECT, ServerTest, eventually, post, request
+from harness import BUILD, PATIENCE, PROJECT, ServerTest, eventually, post, request
 
 PROBE = str(PROJECT / "tests/probe.c")
 CHUNKED = "Host: test\r\nTransfer-Encoding: chunked\r\n"
@@ -193,6 +194,13 @@ class Http(ServerTest):
         self.assertEqual(server.connect().send(request("/stream")).rest(), b"first second")
         self.assertEqual(len(slow.read().body), 20_000_000)
         self.assertEqual((silent.rest(), sleeper.rest()), (b"", b""))
+
+    def test_who_takes_nothing_of_a_response_is_cut_off(self):
+        self.write("www/big", bytes(20_000_000))
+        deaf = self.start(idle_timeout=100).connect(receive_buffer=4096).send(request("/big"))
+        resets = select.poll()
+        resets.register(deaf.socket, 0)
+        self.assertTrue(resets.poll(PATIENCE * 1000))
 
     def test_who_still_reads_is_not_idle(self):
         self.write("www/big", bytes(10_000_000))

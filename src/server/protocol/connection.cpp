@@ -9,6 +9,14 @@ namespace cvn {
 
 using namespace zrt;
 
+namespace {
+
+// How long a dismissed peer may take nothing of its response, in milliseconds. A slow reader does
+// so for seconds on end.
+constexpr uint64 kTakingTime = 10'000;
+
+}  // namespace
+
 struct Connection::Roster {
   static Roster& ofThisWorker() {
     thread_local constinit Roster roster;
@@ -40,10 +48,10 @@ struct Connection::Roster {
       if (!each->idleTimeout_) continue;
       shortest = std::min(shortest, each->idleTimeout_);
       if (each->madeProgress()) each->lastActive_ = now;
-      if (each->lastActive_ < sweepDue &&
-          (sweepDue - each->lastActive_) / 1000 > each->idleTimeout_) {
-        each->dismiss();
-      }
+      if (each->lastActive_ >= sweepDue) continue;
+      uint64 idle = (sweepDue - each->lastActive_) / 1000;
+      if (idle <= each->idleTimeout_) continue;
+      idle - each->idleTimeout_ > kTakingTime ? each->transport_->abort() : each->dismiss();
     }
     if (shortest != UINT64_MAX) planSweep(shortest);
   }

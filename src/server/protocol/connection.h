@@ -23,7 +23,8 @@ class Connection : public Transport::Receiver {
 
  protected:
   // On the transport's worker. It deletes itself when the stream has closed, and is dismissed after
-  // its service's idleTimeout without a byte moving in either direction.
+  // its service's idleTimeout without a byte moving in either direction. A peer that then takes
+  // nothing of what is left for it is cut off some seconds later.
   explicit Connection(Arrival arrival);
 
   void onInputEnd() override { transport_->close(); }
