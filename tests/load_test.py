@@ -58,6 +58,18 @@ class Load(ServerTest):
         self.assertGreater(time.monotonic() - asked, 9, f"{len(deaf)} clients were given no time")
         self.assertEqual(wrong, [])
 
+    def test_a_script_that_hangs_keeps_nobody_out_and_does_not_outlive_a_stop(self):
+        self.write("www/small", "small")
+        server = self.start(devfile=PROBE)
+        hanging = server.connect().send(request("/hang"))
+        server.wait_for("hanging")
+        time.sleep(0.1)  # Clients who come with it may have been given to the same worker.
+        for _ in range(20):
+            self.assertEqual(server.get("/small").body, b"small")
+        server.process.terminate()
+        self.assertEqual((server.wait(), hanging.rest()), (1, b""))
+        self.assertIn("[cvn] a script doesn't return: ending without it\n", server.output)
+
     def test_a_second_signal_ends_the_process_at_once(self):
         self.write("www/big", bytes(30_000_000))
         server = self.start()

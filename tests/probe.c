@@ -75,6 +75,10 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
     zrtSleep(2000);
     return reply(request, "awake", 5);
   }
+  if (is(request, "/hang")) {
+    puts("hanging");
+    for (;;) zrtSleep(1000);
+  }
   if (is(request, "/turn")) {
     static int turns;
     char turn[16];

@@ -47,6 +47,9 @@ class TlsTransport final : public Transport {
   }
 
   void close() override { tls_->close(); }
+  void closeIfDelivered() override {
+    if (tls_->peerHasAll()) zrtNetStreamClose(&wire());
+  }
   void abort() override { tls_->abort(); }
 
  private:

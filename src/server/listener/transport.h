@@ -76,6 +76,8 @@ class Transport {
 
   // Once all that is queued has been sent.
   virtual void close() = 0;
+  // For one that is closing: ends it if only the peer's answer to that is missing.
+  virtual void closeIfDelivered() {}
   // At once, with a reset.
   virtual void abort() = 0;
 

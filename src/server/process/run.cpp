@@ -10,6 +10,7 @@
 #include "server/generation/registry.h"
 #include "server/pack/app_files.h"
 #include "server/process/assembly.h"
+#include "server/process/hang_guard.h"
 #include "server/protocol/connection.h"
 #include "server/protocol/http/secret_files.h"
 #include "server/reload/coordinator.h"
@@ -22,6 +23,8 @@ using namespace zrt;
 // How long clients get to take what is queued for them.
 constexpr uint64 kGraceTime = 10'000'000;
 constexpr uint64 kReportInterval = 5'000'000;
+// How often those are let go who have got everything.
+constexpr uint64 kDropInterval = 500'000;
 
 void install(Topology topology) {
   Lock lock(registry::mutex());
@@ -50,11 +53,9 @@ class Process {
       windows_.close();
     }
     acme_daemon::stop();
-    reload::stop();
-    stopServers();
-    waitUntilQuiet();
-    reaper::pause();
-    stopEngine();
+    stopAll();
+    zrtNetEngineDestroy(engine_);
+    std::puts("[cvn] engine stopped");
     install({});
     reaper::stop();
     return started;
@@ -129,6 +130,19 @@ class Process {
     return true;
   }
 
+  void stopAll() {
+    HangGuard guard(engine_);
+    reload::stop();
+    stopServers();
+    waitUntilQuiet();
+    reaper::pause();
+    while (!zrtNetEngineStop(engine_)) {
+      std::puts("[cvn] engine stop deferred: terminal callbacks still draining");
+      zrtSleep(100);
+    }
+    for (const GenerationRef& generation : generations_) generation->server.Engine = nullptr;
+  }
+
   // A custom server's script has built its own listeners and connections, and only its ServiceUnit
   // closes them. That comes first, while the other servers can still be found.
   void stopServers() {
@@ -146,7 +160,8 @@ class Process {
   // Until the connections are gone, every ServiceUnit has run, and what scripts held is let go.
   void waitUntilQuiet() {
     zdeadline graceEnds = zrtDeadlineAfter(kGraceTime),
-              nextReport = zrtDeadlineAfter(kReportInterval);
+              nextReport = zrtDeadlineAfter(kReportInterval),
+              nextDrop = zrtDeadlineAfter(kDropInterval);
     for (;; zrtSleep(1)) {
       bool finalized = Generation::allFinalized();
       uint32 leases = registry::leases();
@@ -160,21 +175,15 @@ class Process {
           std::printf("[cvn] waiting for %zu live engine objects to close\n", engine.LiveObjects);
         }
       }
+      if (zrtDeadlineExpired(nextDrop)) {
+        nextDrop += kDropInterval;
+        Connection::dropSatisfied(engine_);
+      }
       if (zrtDeadlineExpired(graceEnds)) {
         graceEnds = ZRT_DEADLINE_NEVER;
         Connection::abortAll(engine_);
       }
     }
-  }
-
-  void stopEngine() {
-    while (!zrtNetEngineStop(engine_)) {
-      std::puts("[cvn] engine stop deferred: terminal callbacks still draining");
-      zrtSleep(100);
-    }
-    zrtNetEngineDestroy(engine_);
-    for (const GenerationRef& generation : generations_) generation->server.Engine = nullptr;
-    std::puts("[cvn] engine stopped");
   }
 
   Config& config_;

@@ -115,6 +115,10 @@ void Connection::abortAll(znetengine* engine) {
   Roster::visitAll(engine, [](Connection& each) { each.transport_->abort(); });
 }
 
+void Connection::dropSatisfied(znetengine* engine) {
+  Roster::visitAll(engine, [](Connection& each) { each.transport_->closeIfDelivered(); });
+}
+
 void Connection::announceReload(znetengine* engine) {
   Roster::visitAll(engine, [](Connection& each) {
     if (each.outdated()) each.onOutdated();

@@ -16,6 +16,8 @@ class Connection : public Transport::Receiver {
   // Each has every worker go through its connections soon.
   static void dismissAll(znetengine* engine);
   static void abortAll(znetengine* engine);
+  // After dismissAll(): no longer waits for an answer from those who have got everything.
+  static void dropSatisfied(znetengine* engine);
   // After slots have been handed on or closed.
   static void announceReload(znetengine* engine);
 

@@ -82,6 +82,12 @@ struct ztlsstream final : zrt::net::WorkerObject {
            transport_->takesSends();
   }
 
+  // Whether a close has delivered all that was accepted. The close_notify behind that doesn't
+  // count.
+  bool peerHasAll() const {
+    return session().closeSent() && transport_->deliveredBytes() >= accepted_;
+  }
+
   // Whether a Drain event is still to come.
   bool owesDrain() const { return drainOwed_ || sending_ || (waits_.size() && sendsArePending()); }
 
@@ -235,6 +241,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   size_t delivered_ = 0;  // Of the plaintext, what Read has shown already.
   size_t sentOfPayload_ = 0;
   uint64 peerHasTaken_ = UINT64_MAX;  // Bytes, at the last tick of the close timer.
+  uint64 accepted_ = 0;               // The ciphertext ahead of the close_notify.
   uint32 batchLeft_ = 0;
   uint8 quietTicks_ = 0;
   bool inTurn_ = false;

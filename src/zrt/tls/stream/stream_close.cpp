@@ -71,6 +71,7 @@ void ztlsstream::sendCloseNotify() {
   }
   state_ = ZTLS_STREAM_CLOSING;
   transmit(SIZE_MAX);  // Which makes room.
+  accepted_ = transport_->sentBytes() + transport_->queuedBytes();
   if (session().close() == ZTLS_ERROR) failWith({});
   transmit(SIZE_MAX);
   changed_ |= session().closeSent();
