@@ -70,6 +70,19 @@ class Load(ServerTest):
         self.assertEqual((server.wait(), hanging.rest()), (1, b""))
         self.assertIn("[cvn] a script doesn't return: ending without it\n", server.output)
 
+    def test_the_console_tells_when_nobody_gets_in(self):
+        self.write("www/small", "small")
+        allowed = (100, 100)
+        server = self.launch(
+            self.configure(),
+            preexec_fn=lambda: resource.setrlimit(resource.RLIMIT_NOFILE, allowed),
+        ).wait_for("[cvn] running")
+        clients = [server.connect() for _ in range(100)]
+        server.wait_for("[cvn] a client can't get in: TCP accept failed (Too many open files)\n")
+        for client in clients:
+            client.close()
+        self.assertEqual(server.get("/small").body, b"small")
+
     def test_a_second_signal_ends_the_process_at_once(self):
         self.write("www/big", bytes(30_000_000))
         server = self.start()

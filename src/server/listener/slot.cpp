@@ -3,6 +3,7 @@
 #include "server/generation/generation.h"
 #include "server/generation/registry.h"
 #include "server/generation/service.h"
+#include "server/listener/client_log.h"
 #include "zrt/net/tcp/listener.h"
 
 namespace cvn {
@@ -61,7 +62,9 @@ znetlistenconfig ListenerSlot::listenConfig(const CVN_ServerInfo& server, const 
 bool ListenerSlot::listen(const CVN_ServerInfo& server, const znetaddr& address) {
   const znetlistenconfig config = listenConfig(server, address);
   const znetlistenerevents events = {
-      .Accept = acceptPlain, .Close = [](znetlistener*, ptr slot) { releaseForSocket(&of(slot)); }};
+      .Accept = acceptPlain,
+      .Error = [](znetlistener*, const zerror* error, ptr) { logAcceptFailure(error); },
+      .Close = [](znetlistener*, ptr slot) { releaseForSocket(&of(slot)); }};
   auto forListener = retainForSocket();
   listener_.reset(net::listenLater(server.Engine, &config, &events, nullptr, this));
   return listener_ && forListener.release();

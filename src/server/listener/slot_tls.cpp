@@ -5,7 +5,7 @@
 
 #include "server/generation/generation.h"
 #include "server/generation/registry.h"
-#include "server/listener/handshake_log.h"
+#include "server/listener/client_log.h"
 #include "server/listener/slot.h"
 
 namespace cvn {
@@ -61,6 +61,7 @@ bool ListenerSlot::listenWithTls(const CVN_ServerInfo& server, const znetaddr& a
   const ztlslistenerevents events = {
       .Accept = accept,
       .HandshakeError = [](ztlslistener*, const zerror* error, ptr) { logHandshakeFailure(error); },
+      .Error = [](ztlslistener*, const zerror* error, ptr) { logAcceptFailure(error); },
       .Close = [](ztlslistener*, ptr slot) { releaseForSocket(&of(slot)); }};
   auto forListener = retainForSocket();
   tlsListener_.reset(tls::listenLater(server.Engine, &config, &events, nullptr, this));

@@ -1,8 +1,9 @@
-#include "server/listener/handshake_log.h"
+#include "server/listener/client_log.h"
 
 #include <cstdio>
 #include <utility>
 
+#include "server/config/problem.h"
 #include "zrt/core/lock.h"
 
 namespace cvn {
@@ -15,7 +16,20 @@ constinit zrt::Mutex gMutex;
 constinit zdeadline gWindowEnds = 0;
 constinit uint32 gFailures = 0;  // In this window.
 
+constinit std::atomic<zdeadline> gNextAcceptLine = 0;
+
 }  // namespace
+
+void logAcceptFailure(const zerror* error) {
+  zdeadline due = gNextAcceptLine;
+  if (!zrtDeadlineExpired(due) ||
+      !gNextAcceptLine.compare_exchange_strong(due, zrtDeadlineAfter(kWindow))) {
+    return;
+  }
+  zrt::IsolateError isolated;
+  zrtSetError(error);
+  std::printf("[cvn] a client can't get in: %s\n", describeError().text());
+}
 
 void logHandshakeFailure(const zerror* error) {
   uint32 inWindowBefore = 0;
