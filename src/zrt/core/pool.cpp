@@ -38,10 +38,10 @@ zpoolpage** firstReaching(std::span<zpoolpage*> pages, const void* address) {
   });
 }
 
-bool addPage(zpool* pool) {
+bool addPage(zpool* pool, size_t capacity) {
   zpoolpage layout;
   if (!reservePages(&pool->Index, pool->PageCount, &pool->IndexCapacity, 8) ||
-      !layOutPage(&layout, pool->ItemSize, pool->Alignment, pool->PageCapacity, "page.init") ||
+      !layOutPage(&layout, pool->ItemSize, pool->Alignment, capacity, "page.init") ||
       !allocatePageMemory(&layout, sizeof layout + alignof(zpoolpage))) {
     return false;
   }
@@ -117,8 +117,8 @@ void insertPage(std::span<zpoolpage*> pages, zpoolpage* page) {
   *place = page;
 }
 
-ptr allocate(zpool* pool) {
-  if (!pool->Available && !addPage(pool)) return nullptr;
+ptr allocate(zpool* pool, size_t newPage) {
+  if (!pool->Available && !addPage(pool, std::min(newPage, pool->PageCapacity))) return nullptr;
   zpoolpage* page = pool->Available;
   if (page->LiveCount == 0) pool->EmptyPages--;
   ptr object = takeSlot(page);

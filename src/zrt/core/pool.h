@@ -80,7 +80,8 @@ void insertPage(std::span<zpoolpage*> pages, zpoolpage* page);
 
 // ---- Fixed-size pools ----
 
-ptr allocate(zpool* pool);
+// A new page has `newPage` slots, or the pool's PageCapacity if that is less.
+ptr allocate(zpool* pool, size_t newPage = ZRT_POOL_PAGE_CAPACITY);
 // Checks that `object` is an allocated slot of `page`, and may release the page.
 bool freeInPage(zpool* pool, zpoolpage* page, const void* object);
 size_t freeObjects(zpool* pool, Victims victims);

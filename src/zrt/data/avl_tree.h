@@ -2,6 +2,7 @@
 // slot and has its item at ItemOffset. Apart from the checks, the record is trusted.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 
 #include "zrt/core/pool.h"
@@ -24,7 +25,9 @@ zavlnode* findOrAdd(zavltree* tree, auto order, auto fill, bool* added) {
   Path path(tree->Base);
   if (!path.descend(order)) return nullptr;
   if (path.end()) return path.end();
-  auto* node = static_cast<zavlnode*>(pool::allocate(&tree->Pool));
+  // Pages grow with the tree, since there may be very many small ones.
+  size_t newPage = std::max<size_t>(tree->Base.Count, 4);
+  auto* node = static_cast<zavlnode*>(pool::allocate(&tree->Pool, newPage));
   if (!node) return nullptr;
   RaisedFlag callback(tree->Flags, kInCallback);  // A change would leave the path dangling.
   if (!fill(itemOf(tree, node))) {

@@ -44,6 +44,18 @@ TEST(Zson, EveryKindOfValueSurvives) {
   }
 }
 
+// A stranger may send very many.
+TEST(Zson, SmallContainersTakeLittleMemory) {
+  for (string element : {"[0]", R"({"":0})", "set[0]", "intmap{0:0}"}) {
+    SCOPED_TRACE(element);
+    string text = "[" + element;
+    for (int i = 1; i < 1000; ++i) text += "," + element;
+    size_t before = heapSnapshot().LiveBytes;
+    Value value = zrtZsonParse(strView(text + "]"));
+    EXPECT_LT(heapSnapshot().LiveBytes - before, 1'500'000);
+  }
+}
+
 TEST(Zson, RefusalsSayWhatAndWhere) {
   ExpectNoLeaks noLeaks;
   for (auto [text, expected] : std::initializer_list<std::pair<cstr, cstr>>{
