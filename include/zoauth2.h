@@ -1,10 +1,12 @@
 /* An OAuth 2.0 client (RFC 6749) for the authorisation-code flow, with PKCE (RFC 7636) and the
  * nonce of OpenID Connect:
  *
+ *   zoauth2httpzrt* http = zoauth2HttpZrtCreate(NULL, NULL, 0);     once for the whole script
+ *
  *   zoauth2client client = {0};
  *   zoauth2UseGithub(&client, id, secret, redirect);
  *   client.Config.Http = zoauth2HttpZrt;
- *   client.Config.HttpContext = zoauth2HttpZrtCreate(NULL, NULL, 0);
+ *   client.Config.HttpContext = http;
  *   str url = zoauth2BeginLogin(&client);            ... send the browser there; when it is back:
  *   zoauth2token* token = zoauth2CompleteLogin(&client, code, state);
  *
@@ -151,7 +153,8 @@ ZRT_API str zoauth2UrlEncode(cstr sText);
 /* ---- The built-in transport ----
  *
  * HTTP/1.1 over TCP or TLS, with a connection for each request and no second try. A body may have
- * up to 1 MiB. It serves one thread at a time, which must not be a worker of its engine. */
+ * up to 1 MiB. Threads may share a transport, but for the workers of its engine. It has threads of
+ * its own, so make one for the whole script and not one for each login. */
 
 typedef struct zoauth2httpzrt {
   znetengine* pEngine;

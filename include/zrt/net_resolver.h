@@ -64,7 +64,7 @@ typedef struct znetresolverstats {
 
 /* Fills in the defaults named above. NULL is ignored. */
 ZRT_API void zrtNetResolverConfigInit(znetresolverconfig* pConfig);
-/* A resolver whose threads are running. NULL means the defaults. */
+/* NULL means the defaults. The threads start with the first lookup. */
 ZRT_API znetresolver* zrtNetResolverCreate(const znetresolverconfig* pConfig);
 /* Waits for every lookup and callback that was accepted, so never call it from one of them.
  * Requests that the caller still holds stay usable. */

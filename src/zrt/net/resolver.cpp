@@ -41,14 +41,22 @@ znetresolver::znetresolver(const znetresolverconfig& config)
   zrtMapInit(&questions_, sizeof(Question*));
 }
 
-bool znetresolver::start() {
+bool znetresolver::prepare() {
   zerrordesc cancelled{
       ZERR_CANCELLED,  ZNET_ERROR_RESOLVER_QUERY, 0,
       kNetErrors.name, "cancel-resolve",          "DNS resolve operation was cancelled"};
   cancelled_.reset(zrtErrorBuild(&cancelled));
+  return cancelled_ != nullptr;
+}
+
+bool znetresolver::startThreads() {
+  if (!threads_.haveEnded()) return true;
   size_t stack = config_.ThreadStack ? std::max(config_.ThreadStack, kLeastStack) : 0;
   auto body = [](void* self, uint32) { static_cast<znetresolver*>(self)->work(); };
-  return cancelled_ && threads_.start(config_.Workers, stack, body, this);
+  FreshError fresh;
+  bool started = threads_.start(config_.Workers, stack, body, this) || !threads_.haveEnded();
+  if (started) zrtClearError();
+  return started;
 }
 
 bool znetresolver::beginDestroy() {
@@ -135,7 +143,8 @@ znetresolver::Admission znetresolver::admit(znetresolveop* request, Owned<Questi
   if (!question) {
     size_t active = stats_.QueuedQueries + stats_.RunningQueries;
     if (active >= config_.QueryLimit) return Admission::kTooManyQueries;
-    if (!zrtMapSetPtr(&questions_, asked->key(), asked.get())) return Admission::kNoMemory;
+    if (!startThreads()) return Admission::kFailed;
+    if (!zrtMapSetPtr(&questions_, asked->key(), asked.get())) return Admission::kFailed;
     queue_.pushBack(question = asked.release());
     stats_.QueuedQueries++;
     hasWork_.notifyOne();

@@ -84,7 +84,7 @@ struct znetresolver {
   explicit znetresolver(const znetresolverconfig& config);
   ~znetresolver() { zrtMapUnit(&questions_); }
 
-  [[nodiscard]] bool start();
+  [[nodiscard]] bool prepare();
   // From now on the resolver owns the data of its lookup.
   void adoptLookupData(const znetresolverlookupownershipv1* policy) { lookupPolicy_ = policy; }
   // For the creator. False, with the error set, when it has been here or a collector has the claim.
@@ -111,9 +111,11 @@ struct znetresolver {
   friend zrt::net::ResolverRules;
   using Question = zrt::net::Question;
   using Questions = zrt::LinkedList<Question, &Question::link>;
-  enum class Admission { kAccepted, kClosing, kTooManyRequests, kTooManyQueries, kNoMemory };
+  enum class Admission { kAccepted, kClosing, kTooManyRequests, kTooManyQueries, kFailed };
 
   // With the mutex held.
+  // At the first question, as many resolvers are made and never asked. One thread is enough.
+  bool startThreads();
   Admission admit(znetresolveop* request, zrt::Owned<Question> asked);
   Question* find(const Question& asked);
   void end(znetresolveop* request, znetresolveopstate state, zrt::net::Answer answer);

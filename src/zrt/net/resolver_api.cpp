@@ -37,9 +37,7 @@ znetresolver* zrtNetResolverCreate(const znetresolverconfig* config) {
                            "resolver configuration contains a zero or unsupported limit");
   }
   Owned<znetresolver> resolver(new (onHeap()) znetresolver(*config));
-  if (!resolver || resolver->start()) return resolver.release();
-  resolver->stop();
-  return nullptr;
+  return resolver && resolver->prepare() ? resolver.release() : nullptr;
 }
 
 znetresolver* zrtNetResolverCreateOwnedV1(const znetresolverconfig* given, ptr data,

@@ -1,3 +1,5 @@
+#include <filesystem>
+
 #include "testing/memory_testing.h"
 #include "zrt/net/resolver_testing.h"
 
@@ -64,6 +66,18 @@ TEST_F(Resolver, AThousandRequestsShareOneLookupAndOutliveTheResolver) {
   EXPECT_EQ(callbacks, 1001);
   EXPECT_EQ(describe(zrtNetResolveOpResult(requests[999].get())), "127.0.0.7:0");
   EXPECT_FALSE(zrtNetResolveOpCancel(requests[0].get()));
+}
+
+TEST_F(Resolver, HasNoThreadsUntilItIsAsked) {
+  auto threads = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {});
+  };
+  resolver.config.Workers = 32;
+  auto before = threads();
+  ASSERT_EQ(resolver.stats().Workers, 32);
+  EXPECT_LE(threads(), before);
+  answer("a");
+  EXPECT_GE(threads(), 32);
 }
 
 TEST_F(Resolver, CachesWhatWasUsedLastAlsoAFailure) {
