@@ -113,7 +113,10 @@ cstr systemBundle() {
 }
 
 Failed failToRead(cstr path) {
-  Owned<char> message = concat({"system root store reading failed: ", path});
+  bool isThere = zrtErrorKind(zrtGetError()) != ZERR_NOT_FOUND;
+  Owned<char> message = concat({isThere ? "system root store reading failed: "
+                                        : "the system has no root certificates: no file ",
+                                path});
   if (!message) return {};
   return wrap({ZERR_IO, kAddSystem.code, zrtErrorSystemCode(zrtGetError()), kErrors.name,
                kAddSystem.operation, message.get()});

@@ -57,7 +57,7 @@ TEST(Store, TheEnvironmentCanReplaceTheSystemsRoots) {
   ASSERT_TRUE(zrtEnvSet("SSL_CERT_FILE", path.c_str()));
   Defer restore([] { zrtEnvRemove("SSL_CERT_FILE"); });
   EXPECT_FAILS(zrtX509StoreSystem(), ZERR_NOT_FOUND,
-               ("system root store reading failed: " + path).c_str());
+               ("the system has no root certificates: no file " + path).c_str());
   dir.write("bundle", pem("junk"));
   EXPECT_FAILS(zrtX509StoreSystem(), ZERR_NOT_FOUND, "system root store contains no certificates");
 
