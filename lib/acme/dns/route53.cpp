@@ -50,15 +50,19 @@ class Route53 : public RecordSetService {
 
  private:
   Lookup findZone(const DnsRecord& record, StringBuilder& zoneId) override {
-    StringBuilder path =
-        pathWith("/2013-04-01/hostedzonesbyname?dnsname=", record.zone, ".&maxitems=1");
+    StringBuilder path = pathWith("/2013-04-01/hostedzonesbyname?dnsname=", record.zone, ".");
     Response response;
     if (!call("GET", path, std::nullopt, response)) return Lookup::kFailed;
-    std::string_view zone = xml::element(response.body.view(), "HostedZone");
-    if (!isAbsoluteName(xml::element(zone, "Name"), record.zone)) return Lookup::kAbsent;
-    std::string_view id = xml::element(zone, "Id");  // "/hostedzone/Z123"
-    zoneId.append(id.substr(id.rfind('/') + 1));
-    return Lookup::kFound;
+    std::string_view rest = response.body.view();
+    for (std::string_view zone; (zone = xml::takeElement(rest, "HostedZone")).data();) {
+      // Private zones of the same name may come first. The CA can't see them.
+      if (!isAbsoluteName(xml::element(zone, "Name"), record.zone)) break;
+      if (xml::element(zone, "PrivateZone") == "true") continue;
+      std::string_view id = xml::element(zone, "Id");  // "/hostedzone/Z123"
+      zoneId.append(id.substr(id.rfind('/') + 1));
+      return Lookup::kFound;
+    }
+    return Lookup::kAbsent;
   }
 
   bool read(const DnsRecord& record, RecordSet& set) override {

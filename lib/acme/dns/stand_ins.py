@@ -217,13 +217,16 @@ class Route53(SetService):
         match request.method, request.steps:
             case "GET", ["2013-04-01", "hostedzonesbyname"]:
                 zone = max(ZONES, key=lambda zone: zone + "." == request.query["dnsname"])
-                return 200, (f"<HostedZones><HostedZone><Id>/hostedzone/{id_of(zone)}</Id>"
-                             f"<Name>{zone}.</Name></HostedZone></HostedZones>")
+                zones = "".join(f"<HostedZone><Id>/hostedzone/{id}</Id><Name>{zone}.</Name><Config>"
+                                f"<PrivateZone>{private}</PrivateZone></Config></HostedZone>"
+                                for id, private in [("private", "true"), (id_of(zone), "false")])
+                return 200, f"<HostedZones>{zones}</HostedZones>"
             case "GET", ["2013-04-01", "hostedzone", id, "rrset"]:
                 sets, listed = self.sets(ZONE_IDS[id]), ""
                 for name in sorted(sets, key=lambda name: name != request.query["name"])[:1]:
                     ttl, values = sets[name]
-                    escaped = (escape(value, {'"': "&quot;"}) for value in values)
+                    references = {'"': "&quot;", "'": "&#x27;", "d": "&#100;"}
+                    escaped = (escape(value, references) for value in values)
                     records = "".join(f"<ResourceRecord><Value>{value}</Value></ResourceRecord>"
                                       for value in escaped)
                     listed = (f"<ResourceRecordSet><Name>{name}</Name><Type>TXT</Type>"
