@@ -10,9 +10,9 @@
 typedef enum zacmednserror {
   ZACME_DNS_ERROR_ARGUMENT = 1,
   ZACME_DNS_ERROR_CREDENTIAL = 2,
-  ZACME_DNS_ERROR_ZONE = 3, /* reserved */
-  ZACME_DNS_ERROR_PROTOCOL = 4,
-  ZACME_DNS_ERROR_NETWORK = 5 /* reserved: the HTTP client's error stays */
+  ZACME_DNS_ERROR_ZONE = 3,     /* the account has none for the name */
+  ZACME_DNS_ERROR_PROTOCOL = 4, /* a refusal, in the service's own words, or an odd answer */
+  ZACME_DNS_ERROR_NETWORK = 5   /* reserved: the HTTP client's error stays */
 } zacmednserror;
 
 #define ZACME_DNS_CAP_PROPAGATE 0x00000001u
@@ -22,7 +22,8 @@ typedef struct zacmednsprovider zacmednsprovider;
 /* They block the thread that issues. `sFqdn` is "_acme-challenge." and the domain, without a final
  * dot; finding its zone is the provider's job. */
 
-/* Adds a value and leaves the name's others alone: a domain and its wildcard share one name. */
+/* Adds a value and leaves the name's others alone: a domain and its wildcard share one name. The
+ * error that it fails with becomes a cause of the issuance's. */
 typedef bool (*zacmednsaddproc)(zacmednsprovider* pProvider, zstrview sFqdn, zstrview sTxt);
 /* True also when the value is gone already. */
 typedef bool (*zacmednsremoveproc)(zacmednsprovider* pProvider, zstrview sFqdn, zstrview sTxt);

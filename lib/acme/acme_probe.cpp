@@ -16,7 +16,6 @@ std::map<std::string, std::string> gSettings;
 zacmeclient* gClient;
 zcancel* gCancel = zrtCancelCreate();
 std::jthread gCanceller;
-zacmednsprovider gAlibaba;
 std::string gResult;
 
 cstr setting(cstr name) { return gSettings.count(name) ? gSettings[name].c_str() : nullptr; }
@@ -108,12 +107,7 @@ bool run(const std::string& verb, const Words& words) {
   if (verb == "rollover") return zrtAcmeClientRollover(gClient, word(0), setting("store"));
   if (verb == "revoke") return zrtAcmeClientRevoke(gClient, word(0), std::stoi(word(1)));
   if (verb == "deactivate") return zrtAcmeClientDeactivate(gClient);
-  if (verb == "lay") return gAlibaba.Add(&gAlibaba, view(words[0]), view(words[1]));
-  if (verb == "erase") return gAlibaba.Remove(&gAlibaba, view(words[0]), view(words[1]));
-  if (verb != "alibaba") return order(verb, words);
-  zacmednaliconfig config{word(0), word(1), word(2)};
-  zrtAcmeDnsAliProviderUnit(&gAlibaba);
-  return zrtAcmeDnsAli(&config, nullptr, &gAlibaba);
+  return order(verb, words);
 }
 
 // A line feed inside a word travels as a form feed.
@@ -137,5 +131,4 @@ int main() {
               << std::endl;
   }
   zrtAcmeClientDestroy(gClient);
-  zrtAcmeDnsAliProviderUnit(&gAlibaba);
 }

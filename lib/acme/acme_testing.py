@@ -163,7 +163,8 @@ def serve(stack, answer, identity=None, port=0):
 
 
 class Alibaba:
-    """Checks each signature from what arrived, and mirrors its records into `dns`, if given."""
+    """Checks each signature from what arrived, and mirrors its records into `dns`, if given. Each of
+    the `refusals` is a status, a code and a message."""
 
     def __init__(self, stack, identity, zones, dns=None, port=0):
         self.zones, self.dns, self.records, self.calls, self.refusals = zones, dns, {}, [], []
@@ -172,7 +173,7 @@ class Alibaba:
         self.endpoint = f"localhost:{serve(stack, self.answer, identity, port)}"
 
     @staticmethod
-    def is_signed(request, query, body):
+    def find_fault(request, query, body):
         names = sorted(name.lower() for name in request.headers
                        if name.lower().startswith(("x-acs-", "host", "content-type")))
         canonical = "\n".join([
@@ -183,32 +184,35 @@ class Alibaba:
         text = "ACS3-HMAC-SHA256\n" + hashlib.sha256(canonical.encode()).hexdigest()
         signature = hmac.new(DNS_SECRET.encode(), text.encode(), "sha256").hexdigest()
         time.strptime(request.headers["x-acs-date"], "%Y-%m-%dT%H:%M:%SZ")
-        return request.headers["Authorization"].replace(", ", ",") == (
-            f"ACS3-HMAC-SHA256 Credential={DNS_ID},SignedHeaders={';'.join(names)},"
-            f"Signature={signature}")
+        sent = request.headers["Authorization"].replace(", ", ",")
+        if not sent.startswith(f"ACS3-HMAC-SHA256 Credential={DNS_ID},"):
+            return 404, "InvalidAccessKeyId.NotFound", "Specified access key is not found."
+        if not sent.endswith(f",SignedHeaders={';'.join(names)},Signature={signature}"):
+            return 400, "SignatureDoesNotMatch", ("Specified signature does not match our "
+                                                  f"calculation. server string to sign is:{text}")
 
     def answer(self, request, body):
         query = dict(parse_qsl(urlsplit(request.path).query))
         with self.lock:
-            if not self.is_signed(request, query, body):
-                return 400, {"Code": "SignatureDoesNotMatch"}, {}
-            if (nonce := request.headers["x-acs-signature-nonce"]) in self.nonces:
-                return 400, {"Code": "SignatureNonceUsed"}, {}
-            self.nonces.add(nonce)
+            nonce, fault = request.headers["x-acs-signature-nonce"], None
             self.calls.append((request.headers["x-acs-action"], query.get("DomainName")))
-            if self.refusals:
-                status, code = self.refusals.pop()
-                return status, {"Code": code}, {}
-            if "DomainName" in query and query["DomainName"] not in self.zones:
-                return 400, {"Code": "InvalidDomainName.NoExist"}, {}
+            if nonce in self.nonces:
+                fault = 400, "SignatureNonceUsed", "?"
+            elif self.refusals:
+                fault = self.refusals.pop()
+            elif "DomainName" in query and query["DomainName"] not in self.zones:
+                fault = 400, "InvalidDomainName.NoExist", "The specified domain name does not exist."
+            self.nonces.add(nonce)
+            if fault := self.find_fault(request, query, body) or fault:
+                return fault[0], {"Code": fault[1], "Message": fault[2]}, {}
             result = getattr(self, request.headers["x-acs-action"])(**query)
         return 400 if "Code" in result else 200, result, {}
 
-    def DescribeDomainRecords(self, DomainName, RRKeyWord):
+    def DescribeDomainRecords(self, DomainName, RRKeyWord, ValueKeyWord=""):
         found = [{"RecordId": number, "RR": name, "Type": "TXT", "Value": value}
                  for number, (zone, name, value) in self.records.items()
-                 if zone == DomainName and RRKeyWord in name]
-        return {"DomainRecords": {"Record": found}}
+                 if zone == DomainName and RRKeyWord in name and ValueKeyWord in value]
+        return {"DomainRecords": {"Record": found[:20]}}
 
     def AddDomainRecord(self, DomainName, RR, Type, Value):
         if (DomainName, RR, Value) in self.records.values():

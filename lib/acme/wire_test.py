@@ -1,4 +1,4 @@
-"""What the library sends and takes: HTTP, DNS queries, and the calls of the Alibaba provider."""
+"""What the library sends and takes over HTTP, and its DNS queries."""
 import os
 import socket
 import ssl
@@ -10,8 +10,7 @@ from concurrent.futures import ThreadPoolExecutor
 from contextlib import ExitStack
 from pathlib import Path
 
-from acme_testing import (DNS_ID, DNS_SECRET, PATIENCE, Alibaba, Failure, Probe, make_identity,
-                          serve)
+from acme_testing import PATIENCE, Failure, Probe, make_identity, serve
 
 BUILD = Path(sys.argv.pop())
 OK = b"HTTP/1.1 200 OK\r\n"
@@ -138,46 +137,6 @@ class Txt(WireTest):
             self.assertEqual(result.result(), expected)
         for name in "a..test", ".test", "x" * 64:
             self.assertIn("fqdn invalid", outcome(self.probe, "txt", port, name))
-
-
-class AlibabaDns(WireTest):
-    def setUp(self):
-        super().setUp()
-        self.service = Alibaba(self.stack, self.identity, ["a.test", "child.a.test"])
-        self.probe("alibaba", DNS_ID, DNS_SECRET, self.service.endpoint)
-
-    def held(self):
-        return sorted(self.service.records.values())
-
-    def test_each_value_goes_into_its_zone_and_is_removed_alone(self):
-        self.service.records.update(stale=("a.test", "_c", "one"), other=("a.test", "_c.x", "one"))
-        laid = [("_c.a.test", "one"), ("_c.a.test", "t w&o"), ("_c.www.child.a.test", "one")]
-        laid += [("_c.a.test", f"more{n}") for n in range(8)]
-        for record in laid:
-            self.probe("lay", *record)
-        for record in laid[3:] + laid[:1] * 2:
-            self.probe("erase", *record)
-        self.assertEqual(self.held(), [("a.test", "_c", "t w&o"), ("a.test", "_c.x", "one"),
-                                       ("child.a.test", "_c.www", "one")])
-
-    def test_refusals(self):
-        self.assertRaises(Failure, self.probe, "lay", "_c.www.b.test", "v")
-        self.assertEqual([zone for _, zone in self.service.calls], ["www.b.test", "b.test"])
-        # A service in trouble is no reason to write into the parent zone.
-        for trouble in [(503, "ServiceUnavailable"), (400, "Throttling.User"),
-                        (400, "SignatureNonceUsed")]:
-            self.service.refusals = [trouble]
-            self.assertRaises(Failure, self.probe, "lay", "_c.child.a.test", "v")
-
-        self.probe("lay", "_c.a.test", "v")
-        self.service.refusals = [(400, "Throttling.User")]
-        self.assertRaises(Failure, self.probe, "erase", "_c.a.test", "v")
-        self.service.records.clear()
-        self.probe("erase", "_c.a.test", "v")
-
-        self.probe("alibaba", DNS_ID, "wrong", self.service.endpoint)
-        self.assertRaises(Failure, self.probe, "lay", "_c.a.test", "v")
-        self.assertEqual(self.held(), [])
 
 
 unittest.main()

@@ -20,23 +20,24 @@ constexpr size_t kNonceSize = 32;
 // The signature wants them sorted by name.
 using Parameters = std::initializer_list<std::pair<std::string_view, std::string_view>>;
 
-// Some refusals say nothing about what was asked. A used nonce is one of them: the request is being
-// repeated after a time-out, and its first answer is lost.
+// No answer and some refusals say nothing about what was asked. A used nonce is one of them: the
+// request is being repeated after a time-out, and its first answer is lost.
 bool saysNothing(const Response& response) {
   JsonDocument answer(response.body.view());
   std::string_view code = answer["Code"].text();
-  return response.status >= 500 || code.starts_with("Throttling") || code == "SignatureNonceUsed";
+  return !response.status || response.status >= 500 || code.starts_with("Throttling") ||
+         code == "SignatureNonceUsed";
 }
 
 class Alibaba : public DnsService {
   Lookup findZone(const DnsRecord& record, StringBuilder&) override {
     Response response;
-    if (!describe(record.zone, record.name.substr(0, record.name.find('.')), response)) {
-      return Lookup::kFailed;
-    }
+    std::string_view label = record.name.substr(0, record.name.find('.'));
+    bool found = call("DescribeDomainRecords", {{"DomainName", record.zone}, {"RRKeyWord", label}},
+                      response);
     trace("[ali-dbg] zone try %.*s -> %u body=%.140s", int(record.zone.size()), record.zone.data(),
           response.status, response.body.c_str());
-    if (response.successful()) return Lookup::kFound;
+    if (found) return Lookup::kFound;
     // A service in trouble has not said "no", and the parent zone would be the wrong place.
     return saysNothing(response) ? Lookup::kFailed : Lookup::kAbsent;
   }
@@ -54,9 +55,6 @@ class Alibaba : public DnsService {
                {"Type", "TXT"},
                {"Value", record.value}},
               response)) {
-      return false;
-    }
-    if (!response.successful()) {
       trace("[ali-dbg] add -> %u body=%.200s", response.status, response.body.c_str());
       return false;
     }
@@ -70,19 +68,25 @@ class Alibaba : public DnsService {
 
   bool eraseById(std::string_view recordId) {
     Response response;
-    if (!call("DeleteDomainRecord", {{"RecordId", recordId}}, response)) return false;
-    if (response.successful() || response.status == 404) return true;
+    if (call("DeleteDomainRecord", {{"RecordId", recordId}}, response)) return true;
     // 400 is also the answer for a record that is gone.
-    return response.status == 400 && !saysNothing(response);
+    return response.status == 404 || (response.status == 400 && !saysNothing(response));
   }
 
   bool eraseByValue(const DnsRecord& record) {
     Response response;
-    if (!describe(record.zone, record.relativeName(), response)) return false;
-    bool allGone = response.successful();
+    // One page holds all that have the value, but not always all that have the name.
+    if (!call("DescribeDomainRecords",
+              {{"DomainName", record.zone},
+               {"RRKeyWord", record.relativeName()},
+               {"ValueKeyWord", record.value}},
+              response)) {
+      return false;
+    }
+    bool allGone = true;
     JsonDocument answer(response.body.view());
     for (Json found : answer["DomainRecords"]["Record"]) {
-      // The keyword also finds the names that merely contain it.
+      // The keywords also find what merely contains them.
       if (found["RR"] && found["RR"].text() != record.relativeName()) continue;
       if (found["Type"].text() == "TXT" && found["Value"].text() == record.value) {
         allGone &= eraseById(found["RecordId"].text());
@@ -91,8 +95,9 @@ class Alibaba : public DnsService {
     return allGone;
   }
 
-  bool describe(std::string_view zone, std::string_view keyword, Response& response) {
-    return call("DescribeDomainRecords", {{"DomainName", zone}, {"RRKeyWord", keyword}}, response);
+  Failed explain(const Response& response) const override {
+    JsonDocument answer(response.body.view());
+    return failRefused(response, answer["Code"].text(), answer["Message"].text());
   }
 
   Owned<char> authorize(const CanonicalRequest& canonical) const {

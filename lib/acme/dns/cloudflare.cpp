@@ -20,7 +20,7 @@ class Cloudflare : public DnsService {
       return Lookup::kFailed;
     }
     JsonDocument answer(response.body.view());
-    if (!response.successful() || !answer) {
+    if (!answer) {
       return kDnsProtocol.fail(ZERR_PROTOCOL, "acme dns_cf zones response invalid")
           .as(Lookup::kFailed);
     }
@@ -40,10 +40,7 @@ class Cloudflare : public DnsService {
     appendJsonString(body, record.value);
     body.append(R"(,"ttl":60})");
     Response response;
-    if (body.failed() || !call("POST", recordsOf(record), body.view(), response) ||
-        !response.successful()) {
-      return false;
-    }
+    if (body.failed() || !call("POST", recordsOf(record), body.view(), response)) return false;
     recordId.append(JsonDocument(response.body.view())["result"]["id"].text());
     return true;
   }
@@ -54,8 +51,16 @@ class Cloudflare : public DnsService {
     path.append('/');
     appendPercentEncoded(path, recordId);
     Response response;
-    return call("DELETE", path, std::nullopt, response) &&
-           (response.successful() || response.status == 404);
+    return call("DELETE", path, std::nullopt, response) || response.status == 404;
+  }
+
+  Failed explain(const Response& response) const override {
+    JsonDocument answer(response.body.view());
+    Json error = answer["errors"].at(0), detail = error["error_chain"].at(0);
+    if (detail) error = detail;
+    StringBuilder code;
+    if (auto number = error["code"].integer()) code.appendFormat("%ld", *number);
+    return failRefused(response, code.view(), error["message"].text());
   }
 
   bool call(std::string_view method, const StringBuilder& target,

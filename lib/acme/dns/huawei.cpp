@@ -36,7 +36,7 @@ class Huawei : public RecordSetService {
       return Lookup::kFailed;
     }
     JsonDocument answer(response.body.view());
-    if (!response.successful() || !answer) {
+    if (!answer) {
       return kDnsProtocol.fail(ZERR_PROTOCOL, "acme dns_huawei zones response invalid")
           .as(Lookup::kFailed);
     }
@@ -53,7 +53,7 @@ class Huawei : public RecordSetService {
     appendPercentEncoded(path, record.name);
     path.append(".&type=TXT");
     Response response;
-    if (!call("GET", path, std::nullopt, response) || !response.successful()) return false;
+    if (!call("GET", path, std::nullopt, response)) return false;
     JsonDocument answer(response.body.view());
     for (Json listed : answer["recordsets"]) {
       if (isAbsoluteName(listed["name"].text(), record.name) &&
@@ -78,14 +78,20 @@ class Huawei : public RecordSetService {
     body.append("]}");
     Response response;
     return !body.failed() &&
-           call(set.id.empty() ? "POST" : "PUT", pathOf(record, set), body.view(), response) &&
-           response.successful();
+           call(set.id.empty() ? "POST" : "PUT", pathOf(record, set), body.view(), response);
   }
 
   bool drop(const DnsRecord& record, const RecordSet& set) override {
     Response response;
-    return call("DELETE", pathOf(record, set), std::nullopt, response) &&
-           (response.successful() || response.status == 404);
+    return call("DELETE", pathOf(record, set), std::nullopt, response) || response.status == 404;
+  }
+
+  // The gateway before the service names the members in its own way.
+  Failed explain(const Response& response) const override {
+    JsonDocument answer(response.body.view());
+    bool isGateways = bool(answer["error_code"]);
+    return failRefused(response, answer[isGateways ? "error_code" : "code"].text(),
+                       answer[isGateways ? "error_msg" : "message"].text());
   }
 
   Owned<char> authorize(const CanonicalRequest& canonical, std::string_view time) const {

@@ -100,7 +100,14 @@ class Route53 : public RecordSetService {
                             {date, region_.get(), "route53", "aws4_request"}, canonical);
   }
 
-  // The query's parameters are sorted by name. True only for a successful status.
+  Failed explain(const Response& response) const override {
+    std::string_view answer = response.body.view();
+    StringBuilder message;
+    if (!xml::appendUnescaped(message, xml::element(answer, "Message"))) message.clear();
+    return failRefused(response, xml::element(answer, "Code"), message.view());
+  }
+
+  // The query's parameters are sorted by name.
   bool call(std::string_view method, const StringBuilder& target,
             std::optional<std::string_view> body, Response& response) {
     if (target.failed()) return false;
@@ -112,8 +119,7 @@ class Route53 : public RecordSetService {
         authorize({method, path, query, headers, kSignedHeaders, payloadHash}, time);
     if (!authorization) return false;
     zhttpfield fields[] = {header("Authorization", authorization.get()), headers[1], headers[2]};
-    return send({method, target.view(), fields, "application/xml", body}, response) &&
-           response.successful();
+    return send({method, target.view(), fields, "application/xml", body}, response);
   }
 
   Owned<char> region_;

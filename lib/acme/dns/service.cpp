@@ -1,5 +1,6 @@
 #include "acme/dns/service.h"
 
+#include "zrt/core/ascii.h"
 #include "zrt/core/concat.h"
 
 namespace zrt::acme {
@@ -9,6 +10,18 @@ constexpr ErrorCode kArgument{"zrt.acme.dns", ZACME_DNS_ERROR_ARGUMENT};
 constexpr cstr kProviderIds[] = {"ali", "cf", "tencent", "aws", "huawei"};
 constexpr size_t kMaxName = 255;
 constexpr size_t kMaxValue = 200;
+constexpr size_t kLongWord = 40;
+
+// What an operator doesn't read out of some answers.
+constexpr struct {
+  std::string_view answer;
+  cstr meaning;
+} kMeanings[] = {
+    {"SignatureDoesNotMatch: Specified", "wrong secret"},  // Alibaba's, and not Amazon's.
+    {"InvalidClientTokenId", "wrong key id"},
+    {"AuthFailure.SignatureFailure", "wrong secret"},
+    {"verify aksk signature", "wrong secret"},
+};
 
 // Empty for a single label.
 std::string_view parentOf(std::string_view name) {
@@ -16,11 +29,26 @@ std::string_view parentOf(std::string_view name) {
   return dot == name.npos || dot == 0 ? "" : name.substr(dot + 1);
 }
 
+// Services repeat what was signed, and sometimes the signature. That follows on further lines, or
+// is a word longer than any that is meant to be read.
+void appendHarmless(StringBuilder& out, std::string_view message) {
+  auto endsLine = [](uint8 c) { return c < ' '; };
+  auto isInWord = [](char c) { return ascii::isAlnum(c) || c == '-' || c == '_'; };
+  std::string_view rest(message.begin(), std::ranges::find_if(message, endsLine));
+  while (!rest.empty()) {
+    size_t size = std::ranges::find_if_not(rest, isInWord) - rest.begin();
+    out.append(size < kLongWord ? rest.substr(0, size) : "...");
+    out.append(rest.substr(size, 1));
+    rest.remove_prefix(std::min(size + 1, rest.size()));
+  }
+}
+
 }  // namespace
 
 bool DnsService::install(Owned<DnsService> service, const Settings& settings, znetengine* borrowed,
                          zacmednsprovider& provider) {
   if (!service) return false;
+  service->id_ = settings.id;
   service->endpoint_ = concat({settings.endpoint});
   service->keyId_ = concat({settings.keyId ? settings.keyId : ""});
   service->secret_.reset(concat({settings.secret}).release());
@@ -49,7 +77,27 @@ bool DnsService::send(Request request, Response& response) {
   Owned<char> url = concat({"https://", endpoint(), request.url});
   if (!url) return false;
   request.url = url.get();
-  return exchange(http_, request, response);
+  if (exchange(http_, request, response)) return response.successful() || explain(response);
+  response = {};
+  return false;
+}
+
+Failed DnsService::failRefused(const Response& response, std::string_view code,
+                               std::string_view message) {
+  StringBuilder text;
+  if (code.empty()) {
+    text.appendFormat("status=%u ", response.status);
+    message = response.body.view();
+  } else {
+    append(text, {code, message.empty() ? "" : ": "});
+  }
+  appendHarmless(text, message);
+  for (const auto& known : kMeanings) {
+    if (text.view().find(known.answer) != std::string_view::npos) {
+      append(text, {" (", known.meaning, ")"});
+    }
+  }
+  return kDnsProtocol.fail(ZERR_PROTOCOL, "%s", text.c_str());
 }
 
 bool DnsService::discover(DnsRecord record, std::string_view domain) {
@@ -59,7 +107,10 @@ bool DnsService::discover(DnsRecord record, std::string_view domain) {
     if (lookup == Lookup::kFound) return !zone.id.failed() && zones_.push(std::move(zone));
     record.zone = parentOf(record.zone);
     bool exhausted = (asksForTopLevel_ ? record.zone : parentOf(record.zone)).empty();
-    if (lookup == Lookup::kFailed || exhausted) return false;
+    if (lookup == Lookup::kFailed) return false;
+    if (exhausted) {
+      return !zrtGetError() && kDnsZone.fail(ZERR_NOT_FOUND, "the account shows no zone for it");
+    }
   }
 }
 
@@ -78,6 +129,19 @@ bool DnsService::locate(DnsRecord& record) {
 }
 
 bool DnsService::add(std::string_view name, std::string_view value) {
+  FreshError fresh;
+  if (tryToAdd(name, value)) {
+    zrtClearError();
+    return true;
+  }
+  Owned<char> message = concat({"acme dns_", id_, " can't set ", name});
+  return message && wrap({.Kind = ZERR_PROTOCOL,
+                          .Code = kDnsProtocol.code,
+                          .Domain = kDnsProtocol.domain,
+                          .Message = message.get()});
+}
+
+bool DnsService::tryToAdd(std::string_view name, std::string_view value) {
   DnsRecord record{name, value};
   if (name.size() > kMaxName || value.size() > kMaxValue || !locate(record)) return false;
   // The room comes first, so that no record is laid and then forgotten.
@@ -89,6 +153,7 @@ bool DnsService::add(std::string_view name, std::string_view value) {
 }
 
 bool DnsService::remove(std::string_view name, std::string_view value) {
+  FreshError fresh;
   bool allGone = true;
   for (size_t i = laid_.size(); i-- > 0;) {
     if (name != laid_[i].name.get() || value != laid_[i].value.get()) continue;
@@ -99,6 +164,7 @@ bool DnsService::remove(std::string_view name, std::string_view value) {
       allGone = false;
     }
   }
+  if (allGone) zrtClearError();
   return allGone;
 }
 

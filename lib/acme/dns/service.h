@@ -11,6 +11,7 @@
 namespace zrt::acme {
 
 inline constexpr ErrorCode kDnsCredential{"zrt.acme.dns", ZACME_DNS_ERROR_CREDENTIAL};
+inline constexpr ErrorCode kDnsZone{"zrt.acme.dns", ZACME_DNS_ERROR_ZONE};
 inline constexpr ErrorCode kDnsProtocol{"zrt.acme.dns", ZACME_DNS_ERROR_PROTOCOL};
 
 // One TXT value under one name. No name ends in a dot.
@@ -54,6 +55,8 @@ class DnsService {
  protected:
   enum class Lookup { kFound, kAbsent, kFailed };
 
+  // All of them may leave an error behind although they succeed.
+
   // Whether `record.zone` is a zone of this account. kAbsent moves on to its parent.
   virtual Lookup findZone(const DnsRecord& record, StringBuilder& zoneId) = 0;
   // Adds the value beside the name's others. `recordId` is kept for `erase`, and may stay empty.
@@ -61,8 +64,15 @@ class DnsService {
   // True if the value is gone, whoever removed it.
   virtual bool erase(const DnsRecord& record, std::string_view recordId) = 0;
 
-  // Over HTTPS to the endpoint: `request.url` is only the path, with its query.
+  // For an answer that refuses a request: gives `failRefused` the service's own words.
+  virtual Failed explain(const Response& response) const = 0;
+
+  // Over HTTPS to the endpoint: `request.url` is only the path, with its query. False for a refusal
+  // too. If there is no answer at all, its status is 0.
   [[nodiscard]] bool send(Request request, Response& response);
+  // Without a code the answer isn't the service's, but perhaps a proxy's.
+  static Failed failRefused(const Response& response, std::string_view code,
+                            std::string_view message);
 
   std::string_view endpoint() const { return endpoint_.get(); }
   std::string_view keyId() const { return keyId_.get(); }
@@ -81,11 +91,13 @@ class DnsService {
   };
 
   bool add(std::string_view name, std::string_view value);
+  bool tryToAdd(std::string_view name, std::string_view value);
   bool remove(std::string_view name, std::string_view value);
   // Fills in the record's zone.
   bool locate(DnsRecord& record);
   bool discover(DnsRecord record, std::string_view domain);
 
+  cstr id_;
   zacmehttp http_{};
   Owned<char> endpoint_;
   Owned<char> keyId_;

@@ -1,5 +1,5 @@
 """Stand-ins for the DNS services, for services_test.py. Each checks signatures in its own way, and
-refuses as the service's documentation says. `answer` gives a status and a body."""
+refuses as the service does: some repeat what was signed. `answer` gives a status and a body."""
 import hashlib
 import hmac
 import itertools
@@ -14,7 +14,7 @@ import botocore.auth
 import botocore.awsrequest
 import botocore.credentials
 
-KEY_ID, SECRET = "key", "s3cr3t/+" * 30
+KEY_ID, SECRET = "key-id", "s3cr3t/+" * 30
 ZONES = ["a-zone-with-a-long-name.example", "child.example.com", "example.com", "myexample.com"]
 Record = namedtuple("Record", "zone name value ttl")
 
@@ -85,10 +85,11 @@ class SetService(Service):
 
 class Cloudflare(Service):
     @staticmethod
-    def error(status, code):
-        return status, {"success": False, "errors": [{"code": code}], "result": None}
+    def error(status, code, message="?"):
+        errors = [{"code": code, "message": message}]
+        return status, {"success": False, "errors": errors, "result": None}
 
-    UNSIGNED, TROUBLE = error(403, 9109), error(429, 971)
+    UNSIGNED, TROUBLE = error(403, 9109, "Invalid access token"), error(429, 971)
 
     def is_signed(self, request):
         return request.fields["Authorization"] == f"Bearer {SECRET}"
@@ -111,10 +112,12 @@ class Cloudflare(Service):
 
 class Tencent(Service):
     @staticmethod
-    def error(code):
-        return 200, {"Response": {"Error": {"Code": code, "Message": "?"}, "RequestId": "1"}}
+    def error(code, message="?"):
+        return 200, {"Response": {"Error": {"Code": code, "Message": message}, "RequestId": "1"}}
 
-    UNSIGNED, TROUBLE = error("AuthFailure.SignatureFailure"), error("RequestLimitExceeded")
+    UNSIGNED = error("AuthFailure.SignatureFailure", "The provided credentials could not be "
+                     "validated. Please check your signature is correct.")
+    TROUBLE = error("RequestLimitExceeded")
 
     def is_signed(self, request):
         stamp, names = request.fields["X-TC-Timestamp"], ["content-type", "host", "x-tc-action"]
@@ -150,7 +153,8 @@ class Tencent(Service):
 
 
 class Huawei(SetService):
-    UNSIGNED = 401, {"error_code": "APIGW.0301", "error_msg": "Incorrect IAM authentication"}
+    UNSIGNED = 401, {"error_code": "APIGW.0301", "error_msg": "Incorrect IAM authentication "
+                     "information: verify aksk signature fail, " + "0f" * 32}
     TROUBLE = 429, {"error_code": "APIGW.0308", "error_msg": "The throttling threshold is reached"}
 
     def is_signed(self, request):
@@ -192,10 +196,13 @@ class Route53(SetService):
     NAMESPACE = {"": "https://route53.amazonaws.com/doc/2013-04-01/"}
 
     @staticmethod
-    def error(status, code):
-        return status, f"<ErrorResponse><Error><Code>{code}</Code></Error></ErrorResponse>"
+    def error(status, code, message="?"):
+        return status, (f"<ErrorResponse><Error><Code>{code}</Code><Message>{message}</Message>"
+                        "</Error></ErrorResponse>")
 
-    UNSIGNED, TROUBLE = error(403, "SignatureDoesNotMatch"), error(400, "Throttling")
+    UNSIGNED = error(403, "SignatureDoesNotMatch", "Check your &quot;Secret Access Key&quot;.\n\n"
+                     "The String-to-Sign should have been\n'AWS4-HMAC-SHA256")
+    TROUBLE = error(400, "Throttling")
 
     def is_signed(self, request):
         fields = {name: request.fields[name] for name in ("x-amz-content-sha256", "x-amz-date")}

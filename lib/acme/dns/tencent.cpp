@@ -24,18 +24,17 @@ constexpr std::string_view kTroubles[] = {"AuthFailure", "InternalError", "Reque
 
 class Answer {
  public:
-  explicit Answer(const Response& response) : response_(response), json_(response.body.view()) {}
+  explicit Answer(const Response& response) : json_(response.body.view()) {}
 
   Json operator[](std::string_view name) const { return json_["Response"][name]; }
   std::string_view errorCode() const { return (*this)["Error"]["Code"].text(); }
-  bool succeeded() const { return response_.successful() && json_ && !(*this)["Error"]; }
+  bool isSuccess() const { return json_ && !(*this)["Error"]; }
   bool inTrouble() const {
     auto begins = [&](std::string_view trouble) { return errorCode().starts_with(trouble); };
-    return !json_ || response_.status >= 500 || std::any_of(kTroubles, std::end(kTroubles), begins);
+    return errorCode().empty() || std::any_of(kTroubles, std::end(kTroubles), begins);
   }
 
  private:
-  const Response& response_;
   JsonDocument json_;
 };
 
@@ -52,9 +51,9 @@ class Tencent : public DnsService {
     StringBuilder body = bodyFor(record);
     body.append('}');
     Response response;
-    if (!call("DescribeRecordList", body, response)) return Lookup::kFailed;
+    if (call("DescribeRecordList", body, response)) return Lookup::kFound;
     Answer answer(response);
-    if (answer.succeeded() || answer.errorCode() == kNoRecords) return Lookup::kFound;
+    if (answer.errorCode() == kNoRecords) return Lookup::kFound;
     return answer.inTrouble() ? Lookup::kFailed : Lookup::kAbsent;
   }
 
@@ -67,19 +66,23 @@ class Tencent : public DnsService {
     body.append('}');
     Response response;
     if (!call("CreateRecord", body, response)) return false;
-    Answer answer(response);
-    if (auto id = answer["RecordId"].integer()) recordId.appendFormat("%ld", *id);
-    return answer.succeeded();
+    if (auto id = Answer(response)["RecordId"].integer()) recordId.appendFormat("%ld", *id);
+    return true;
   }
 
   bool erase(const DnsRecord& record, std::string_view recordId) override {
     StringBuilder body = bodyFor(record);
     append(body, {R"(,"RecordId":)", recordId, "}"});
+    if (recordId.empty()) return false;
     Response response;
-    if (recordId.empty() || !call("DeleteRecord", body, response)) return false;
+    if (call("DeleteRecord", body, response)) return true;
     Answer answer(response);
-    return answer.succeeded() || answer.errorCode() == kNoSuchRecord ||
-           answer.errorCode() == kNoRecords;
+    return answer.errorCode() == kNoSuchRecord || answer.errorCode() == kNoRecords;
+  }
+
+  Failed explain(const Response& response) const override {
+    Answer answer(response);
+    return failRefused(response, answer.errorCode(), answer["Error"]["Message"].text());
   }
 
   bool call(std::string_view action, const StringBuilder& body, Response& response) {
@@ -100,7 +103,8 @@ class Tencent : public DnsService {
     zhttpfield fields[] = {header("Authorization", authorization.get()),
                            header("X-TC-Action", action), header("X-TC-Version", kVersion),
                            header("X-TC-Timestamp", timestamp)};
-    return send({"POST", "/", fields, kContentType, body.view()}, response);
+    return send({"POST", "/", fields, kContentType, body.view()}, response) &&
+           (Answer(response).isSuccess() || explain(response));
   }
 };
 
