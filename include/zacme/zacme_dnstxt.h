@@ -23,7 +23,8 @@ ZRT_API void zacmeDnsTxtUnit(zacmednstxt* pDns);
 
 /* The resolver is a numeric address, and the port 0 means 53. Each value, with its pieces joined,
  * fills one slot; those beyond the capacity are dropped. An answer such as "no such name" is a
- * success with no values. Gives up after four seconds. */
+ * success with no values. Gives up after four seconds,
+ * or eight for a long answer. */
 ZRT_API bool zacmeDnsTxtQuery(zacmednstxt* pDns, cstr sResolver, uint16 iPort, cstr sFqdn,
                               char sValues[][256], size_t iCapacity, size_t* pCount);
 

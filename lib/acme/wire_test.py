@@ -135,6 +135,14 @@ class Txt(WireTest):
             for reply in replies:
                 resolver.sendto(reply(query), sender)
             self.assertEqual(result.result(), expected)
+
+        result = self.pool.submit(outcome, self.probe, "txt", port, "_a.test.")
+        query, sender = resolver.recvfrom(512)
+        resolver.sendto(message((16, b"\3old"), flags=0x8380)(query), sender)
+        query, sender = resolver.recvfrom(512)
+        self.assertEqual(query[10:12] + query[25:], b"\0\1" + b"\0\0\x29\4\xd0" + bytes(6))
+        resolver.sendto(message((16, b"\3new"))(query[:25]), sender)
+        self.assertEqual(result.result(), ["new"])
         for name in "a..test", ".test", "x" * 64:
             self.assertIn("fqdn invalid", outcome(self.probe, "txt", port, name))
 

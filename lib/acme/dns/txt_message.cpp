@@ -3,8 +3,9 @@
 namespace zrt::acme {
 namespace {
 
-constexpr uint16 kIsResponse = 0x8000, kRecursionDesired = 0x0100, kResponseCode = 0x000F;
-constexpr uint16 kTypeTxt = 16, kClassInternet = 1;
+constexpr uint16 kIsResponse = 0x8000, kTruncated = 0x0200, kRecursionDesired = 0x0100,
+                 kResponseCode = 0x000F;
+constexpr uint16 kTypeTxt = 16, kTypeOptions = 41, kClassInternet = 1;
 constexpr size_t kMaxLabelSize = 63, kMaxLabels = 128;
 constexpr uint8 kPointer = 0xC0;
 
@@ -33,9 +34,10 @@ bool joinPieces(ByteReader data, TxtValue& value) {
 
 }  // namespace
 
-bool writeTxtQuery(ByteWriter& out, uint16 id, std::string_view name) {
-  // One question, and nothing in the other three sections.
-  for (uint16 word : std::initializer_list<uint16>{id, kRecursionDesired, 1, 0, 0, 0})
+bool writeTxtQuery(ByteWriter& out, uint16 id, std::string_view name, uint16 size) {
+  // One question, and at most one record, in the last section.
+  uint16 extras = size != 0;
+  for (uint16 word : std::initializer_list<uint16>{id, kRecursionDesired, 1, 0, 0, extras})
     out.u16(word);
   do {
     std::string_view label = name.substr(0, name.find('.'));
@@ -46,8 +48,17 @@ bool writeTxtQuery(ByteWriter& out, uint16 id, std::string_view name) {
   out.u8(0);
   out.u16(kTypeTxt);
   out.u16(kClassInternet);
+  if (size) {
+    out.u8(0);  // The name of the root.
+    out.u16(kTypeOptions);
+    out.u16(size);
+    out.u32(0);
+    out.u16(0);  // No options.
+  }
   return out.ok();
 }
+
+bool isTruncated(ByteSpan message) { return loadBig<uint16>(&message[2]) & kTruncated; }
 
 bool readTxtAnswer(ByteSpan message, std::span<TxtValue> values, size_t& count) {
   count = 0;

@@ -16,8 +16,9 @@ constexpr ErrorCode kTimeout{"zrt.acme.dns.txt", ZACME_DNS_TXT_ERROR_TIMEOUT};
 
 constexpr uint16 kDnsPort = 53;
 constexpr uint64 kWaitUs = 2'000'000;
-constexpr size_t kMaxMessageSize = 512;
-constexpr size_t kValuesPerAnswer = 16;  // More of ACME's than fit into a message.
+constexpr size_t kMaxQuerySize = 512;
+constexpr uint16 kMaxAnswerSize = 1232;  // Is never split into fragments, which may get lost.
+constexpr size_t kValuesPerAnswer = 24;  // More of ACME's than fit into it.
 
 // Waits for the end, so that an engine may be stopped next.
 void closeSocket(znetudp* socket) {
@@ -59,21 +60,28 @@ Packet ask(znetudp* socket, ByteSpan question) {
   return kTimeout.fail(ZERR_TIMEOUT, "acme dns txt udp receive timeout");
 }
 
-bool query(znetengine* engine, const znetaddr& resolver, cstr name, std::span<TxtValue> values,
-           size_t& count) {
+Packet receiveFor(znetengine* engine, const znetaddr& resolver, cstr name, uint16 offeredSize) {
   uint16 id;
   if (!zrtSecureRandom(&id, sizeof id)) {
     return kNetwork.wrapAs(ZERR_INTERNAL, "acme dns txt secure random failed");
   }
-  uint8 room[kMaxMessageSize];
+  uint8 room[kMaxQuerySize];
   ByteWriter question(room);
-  if (!writeTxtQuery(question, id, name)) {
+  if (!writeTxtQuery(question, id, name, offeredSize)) {
     return kArgument.refuse("acme dns txt query fqdn invalid");
   }
   Handle<znetudp, closeSocket> socket(
       zrtNetUdpConnect(engine, &resolver, 0, nullptr, nullptr, nullptr));
   if (!socket) return kNetwork.wrapAs(ZERR_IO, "acme dns txt udp open failed");
-  Packet answer = ask(socket.get(), question.written());
+  return ask(socket.get(), question.written());
+}
+
+bool query(znetengine* engine, const znetaddr& resolver, cstr name, std::span<TxtValue> values,
+           size_t& count) {
+  Packet answer = receiveFor(engine, resolver, name, 0);
+  if (answer && isTruncated(contentOf(answer))) {
+    answer = receiveFor(engine, resolver, name, kMaxAnswerSize);
+  }
   return answer && (readTxtAnswer(contentOf(answer), values, count) ||
                     kProtocol.fail(ZERR_PROTOCOL, "acme dns txt response malformed"));
 }
