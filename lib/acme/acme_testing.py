@@ -163,8 +163,8 @@ def serve(stack, answer, identity=None, port=0):
 
 
 class Alibaba:
-    """Checks each signature from what arrived, and mirrors its records into `dns`, if given. Each of
-    the `refusals` is a status, a code and a message."""
+    """Checks each signature from what arrived, and mirrors its records into `dns`, if given. Each
+    of the `refusals` is a status, a code and a message."""
 
     def __init__(self, stack, identity, zones, dns=None, port=0):
         self.zones, self.dns, self.records, self.calls, self.refusals = zones, dns, {}, [], []
@@ -201,7 +201,8 @@ class Alibaba:
             elif self.refusals:
                 fault = self.refusals.pop()
             elif "DomainName" in query and query["DomainName"] not in self.zones:
-                fault = 400, "InvalidDomainName.NoExist", "The specified domain name does not exist."
+                fault = (400, "InvalidDomainName.NoExist",
+                         "The specified domain name does not exist.")
             self.nonces.add(nonce)
             if fault := self.find_fault(request, query, body) or fault:
                 return fault[0], {"Code": fault[1], "Message": fault[2]}, {}

@@ -97,7 +97,9 @@ class Alibaba : public DnsService {
 
   Failed explain(const Response& response) const override {
     JsonDocument answer(response.body.view());
-    return failRefused(response, answer["Code"].text(), answer["Message"].text());
+    std::string_view message = answer["Message"].text();
+    message = message.substr(0, message.find(" server string to sign"));
+    return failRefused(response, answer["Code"].text(), message);
   }
 
   Owned<char> authorize(const CanonicalRequest& canonical) const {

@@ -17,9 +17,17 @@ constexpr struct {
   std::string_view answer;
   cstr meaning;
 } kMeanings[] = {
-    {"SignatureDoesNotMatch: Specified", "wrong secret"},  // Alibaba's, and not Amazon's.
+    // Alibaba Cloud's.
+    {"SignatureDoesNotMatch: Specified", "wrong secret"},
+    {"InvalidTimeStamp", "wrong clock"},
+    {"InvalidDomainName.NoExist", "not in this account"},
+    // Amazon's.
     {"InvalidClientTokenId", "wrong key id"},
+    {"SignatureDoesNotMatch: Signature", "wrong clock"},
+    // Tencent Cloud's.
     {"AuthFailure.SignatureFailure", "wrong secret"},
+    {"AuthFailure.SignatureExpire", "wrong clock"},
+    // Huawei Cloud's.
     {"verify aksk signature", "wrong secret"},
 };
 

@@ -140,8 +140,8 @@ class Route53(Contract, ProviderTest):
 class TencentDns(Contract, ProviderTest):
     ID, SERVICE, NEEDS = "tencent", stand_ins.Tencent, "secret id and key"
     NO_ZONE = "InvalidParameterValue.DomainNotExists"
-    WRONG_SECRET = ("AuthFailure.SignatureFailure: The provided credentials could not be validated. "
-                    "Please check your signature is correct. (wrong secret)")
+    WRONG_SECRET = ("AuthFailure.SignatureFailure: The provided credentials could not be "
+                    "validated. Please check your signature is correct. (wrong secret)")
 
 
 class AlibabaDns(ProviderTest):
@@ -189,14 +189,16 @@ class AlibabaDns(ProviderTest):
         forbidden = 403, "Forbidden.RAM", "User not authorized to operate on the resource."
         expired = 400, "InvalidTimeStamp.Expired", "Specified time stamp or date value is expired."
         for name, credentials, refusal, reason in [
-            ("a", ["x", "x"], None, "InvalidAccessKeyId.NotFound: Specified access key is not found."),
+            ("a", ["x", "x"], None,
+             "InvalidAccessKeyId.NotFound: Specified access key is not found."),
             ("a", [DNS_ID, "x"], None,
-             "SignatureDoesNotMatch: Specified signature does not match our calculation. server "
-             "string to sign is:ACS3-HMAC-SHA256 (wrong secret)"),
+             "SignatureDoesNotMatch: Specified signature does not match our calculation. "
+             "(wrong secret)"),
             ("b", [DNS_ID, DNS_SECRET], None,
-             "InvalidDomainName.NoExist: The specified domain name does not exist."),
+             "InvalidDomainName.NoExist: The specified domain name does not exist. "
+             "(not in this account)"),
             ("a", [DNS_ID, DNS_SECRET], forbidden, ": ".join(forbidden[1:])),
-            ("a", [DNS_ID, DNS_SECRET], expired, ": ".join(expired[1:])),
+            ("a", [DNS_ID, DNS_SECRET], expired, ": ".join(expired[1:]) + " (wrong clock)"),
         ]:
             self.start(*credentials)
             self.service.refusals = [refusal] * 3 if refusal else []
