@@ -13,6 +13,7 @@ import sys
 import tempfile
 import threading
 import unittest
+import unittest.mock
 from concurrent.futures import ThreadPoolExecutor
 from contextlib import ExitStack
 from pathlib import Path
@@ -255,6 +256,19 @@ class Acme(ReloadTest):
         finally:
             self.alibaba.dns = dns
         self.assertIn("[cvn] acme: daemon stopped\n", output)
+
+    def test_a_failure_comes_with_its_reason(self):
+        key = {"access_key_id": DNS_ID, "access_key_secret": "an-old-secret"}
+        self.write("old.json", json.dumps(key))
+        for roots, reason in [
+            (os.environ["SSL_CERT_FILE"], "can't set _acme-challenge.site.test: SignatureDoesNot"
+             "Match: Specified signature does not match our calculation. (wrong secret)\n"),
+            ("/none", "the system has no root certificates: no file /none"),
+        ]:
+            with unittest.mock.patch.dict(os.environ, SSL_CERT_FILE=roots):
+                self.start_site({"main": ["site.test"]}, dns_key_file="old.json")
+            self.server.wait_for(reason)
+            self.assertNotIn("an-old-secret", self.server.stop())
 
     def test_the_servers_run_without_a_daemon_that_cannot_start(self):
         self.start_site({"main": ["site.test"]}, dns_key_file="kid")

@@ -62,7 +62,10 @@ class Check {
     for (cstr domain : group_.domains) {
       if (!domains_.push(strView(domain))) return false;
     }
-    if (!zrtDirCreateAll(outDir_)) return say("create out_dir failed: %s", outDir_);
+    if (!zrtDirCreateAll(outDir_)) {
+      say("create out_dir failed: %s", outDir_);
+      return explain(zrtGetError());
+    }
     file::removeWriteDrafts(outDir_);
     Grant grant;
     const Authority* origin = load(plan_.settings.renewBeforeDays, grant);
@@ -95,23 +98,28 @@ class Check {
 
   const Authority* renew(Grant& grant) {
     zacmednaliconfig key{plan_.dnsKeyId.get(), plan_.dnsSecret.get()};
-    if (!zrtAcmeDnsAli(&key, engine_, &dns_)) return say("alidns provider init failed");
+    if (!zrtAcmeDnsAli(&key, engine_, &dns_)) {
+      say("alidns provider init failed");
+      return explain(zrtGetError());
+    }
     for (const Authority& authority : plan_.authorities) {
       if (obtain(authority, grant)) return &authority;
       if (zrtCancelRequested(stop_)) return nullptr;
       say("ca '%s' failed: %s%s", authority.name.get(),
           zrtGetError() ? zrtErrorMessage(zrtGetError()) : "unknown",
           &authority + 1 == plan_.authorities.end() ? "" : ", falling back to next ca");
-      explain(zrtGetError());
+      explain(zrtErrorCause(zrtGetError()));
     }
     return say("all %zu ca(s) failed, retry next cycle", plan_.authorities.size());
   }
 
-  // The error names the step. Its deepest cause is what an operator can act on.
-  void explain(const zerror* error) const {
-    const zerror* root = error;
-    while (root && zrtErrorCause(root)) root = zrtErrorCause(root);
-    if (root != error) say("  because: %s", describeError(root).text());
+  // With all causes, for only the deepest may be what an operator can act on.
+  Failed explain(const zerror* error) const {
+    text::StringBuilder steps;
+    for (; zrtErrorCause(error); error = zrtErrorCause(error)) {
+      acme::append(steps, {zrtErrorMessage(error), ": "});
+    }
+    return error ? say("  because: %s%s", steps.c_str(), describeError(error).text()) : Failed();
   }
 
   bool obtain(const Authority& authority, Grant& grant) {
@@ -136,7 +144,8 @@ class Check {
         grant.renewed || !std::ranges::all_of(files, [&](auto& file) { return isThere(file); });
     if (isNew && (files[0].content.empty() ||
                   !std::ranges::all_of(files, [&](auto& file) { return publish(file); }))) {
-      return say("write cert files failed: %s", outDir_);
+      say("write cert files failed: %s", outDir_);
+      return explain(zrtGetError());
     }
     Vector<Owned<char>> servers = serversOf(plan_.settings, group_);
     if (isNew) {
