@@ -4,15 +4,26 @@
 namespace zrt::value {
 namespace {
 
-Backing* newBacking(zvaluetype kind) {
-  if (kind == ZVALUE_ARRAY) return new (onHeap()) ArrayBacking;
-  if (kind == ZVALUE_OBJECT) return new (onHeap()) ObjectBacking;
-  if (kind == ZVALUE_SET) return new (onHeap()) SetBacking;
+Backing* newIntMapBacking() {
   Owned<IntMapBacking> backing(new (onHeap()) IntMapBacking);
   if (!backing || !zrtIntMapInitAligned(&backing->map, sizeof(zvalue*), alignof(zvalue*))) {
     return nullptr;
   }
   return backing.release();
+}
+
+Backing* newBacking(ContainerKind kind) {
+  switch (kind) {
+    case ContainerKind::kArray:
+      return new (onHeap()) ArrayBacking;
+    case ContainerKind::kIntMap:
+      return newIntMapBacking();
+    case ContainerKind::kSet:
+      return new (onHeap()) SetBacking;
+    case ContainerKind::kObject:
+      return new (onHeap()) ObjectBacking;
+  }
+  __builtin_unreachable();
 }
 
 void inheritBindings(zvalue* copy, const zvalue* model) {
@@ -36,11 +47,7 @@ bool copyTable(OrderedTable<Entry>& copy, const OrderedTable<Entry>& source) {
   return retained;
 }
 
-bool copyElements(Backing* copy, Backing* source) {
-  if (source->kind == ZVALUE_SET) return copyTable(elementsOf(copy), elementsOf(source));
-  if (source->kind == ZVALUE_OBJECT) {
-    return copyTable(objectOf(copy).members, objectOf(source).members);
-  }
+bool copyOneByOne(Backing* copy, Backing* source) {
   if (!reserve(copy, countOf(source))) return false;
   for (Position position; zvalue* element = nextElement(source, position);) {
     ValuePtr shared(retain(element));
@@ -50,32 +57,29 @@ bool copyElements(Backing* copy, Backing* source) {
   return true;
 }
 
+bool copyElements(Backing* copy, Backing* source) {
+  switch (source->kind) {
+    case ContainerKind::kSet:
+      return copyTable(elementsOf(copy), elementsOf(source));
+    case ContainerKind::kObject:
+      return copyTable(objectOf(copy).members, objectOf(source).members);
+    case ContainerKind::kArray:
+    case ContainerKind::kIntMap:
+      return copyOneByOne(copy, source);
+  }
+  __builtin_unreachable();
+}
+
 // Fails for an integer map, which has no capacity.
 bool checkSized(const zvalue* container) {
   return checkContainer(container) && (container->kind != ZVALUE_INT_MAP || fail(ZERR_UNSUPPORTED));
 }
 
 size_t capacityOf(Backing* backing) {
-  if (backing->kind == ZVALUE_ARRAY) return itemsOf(backing).capacity();
-  if (backing->kind == ZVALUE_SET) return elementsOf(backing).capacity();
-  return objectOf(backing).members.capacity();
+  return withElements(backing, [](auto& elements) { return elements.capacity(); });
 }
 
 }  // namespace
-
-size_t countOf(Backing* backing) {
-  if (backing->kind == ZVALUE_ARRAY) return itemsOf(backing).size();
-  if (backing->kind == ZVALUE_OBJECT) return objectOf(backing).members.size();
-  if (backing->kind == ZVALUE_SET) return elementsOf(backing).size();
-  return zrtIntMapCount(intMapOf(backing));
-}
-
-bool reserve(Backing* backing, size_t count) {
-  if (backing->kind == ZVALUE_ARRAY) return itemsOf(backing).reserve(count);
-  if (backing->kind == ZVALUE_OBJECT) return objectOf(backing).members.reserve(count);
-  if (backing->kind == ZVALUE_SET) return elementsOf(backing).reserve(count);
-  return true;
-}
 
 zvalue* nextInIntMap(Backing* map, Position& position) {
   int64 key;
@@ -87,8 +91,10 @@ zvalue* nextInIntMap(Backing* map, Position& position) {
 }
 
 bool addLike(Backing* target, Backing* source, Position position, zvalue* value) {
-  if (target->kind == ZVALUE_ARRAY) return itemsOf(target).push(value);
-  if (target->kind == ZVALUE_INT_MAP) return zrtIntMapSetPtr(intMapOf(target), position.key, value);
+  if (target->kind == ContainerKind::kArray) return itemsOf(target).push(value);
+  if (target->kind == ContainerKind::kIntMap) {
+    return zrtIntMapSetPtr(intMapOf(target), position.key, value);
+  }
   OrderedTable<Member>& members = objectOf(target).members;
   if (!members.makeRoom()) return false;
   members.append({value, passedMember(source, position).name->retain()});
@@ -96,7 +102,7 @@ bool addLike(Backing* target, Backing* source, Position position, zvalue* value)
 }
 
 zvalue** findLike(Backing* target, Backing* source, Position position) {
-  if (target->kind == ZVALUE_INT_MAP) {
+  if (target->kind == ContainerKind::kIntMap) {
     return static_cast<zvalue**>(zrtIntMapGet(intMapOf(target), position.key));
   }
   const Name* name = passedMember(source, position).name;
@@ -106,7 +112,7 @@ zvalue** findLike(Backing* target, Backing* source, Position position) {
 
 zvalue* newContainer(zvaluetype kind) {
   Owned<ContainerShell> shell(new (onHeap()) ContainerShell(kind));
-  return shell && (shell->backing = newBacking(kind)) ? shell.release() : nullptr;
+  return shell && (shell->backing = newBacking(ContainerKind(kind))) ? shell.release() : nullptr;
 }
 
 zvalue* newContainerLike(const zvalue* model) {
@@ -178,12 +184,7 @@ bool zrtValueReserve(zvalue* container, size_t count) {
 bool zrtValueTrim(zvalue* container) {
   MutationScope scope;
   if (!checkContainer(container) || !split(container)) return false;
-  Backing* backing = container->backing;
-  if (backing->kind == ZVALUE_ARRAY) return itemsOf(backing).trim();
-  if (backing->kind == ZVALUE_OBJECT) return objectOf(backing).members.trim();
-  if (backing->kind == ZVALUE_SET) return elementsOf(backing).trim();
-  zrtIntMapTrim(intMapOf(backing), 0);
-  return true;
+  return withElements(container->backing, [](auto& elements) { return elements.trim(); });
 }
 
 bool zrtValueClear(zvalue* container) {

@@ -13,8 +13,20 @@
 
 struct zvalueobjectownershipv1;
 
+namespace zrt::value {
+
+// Numbered like their value types.
+enum class ContainerKind : uint8 {
+  kArray = ZVALUE_ARRAY,
+  kIntMap = ZVALUE_INT_MAP,
+  kSet = ZVALUE_SET,
+  kObject = ZVALUE_OBJECT,
+};
+
+}  // namespace zrt::value
+
 struct zvaluebacking {
-  explicit zvaluebacking(zvaluetype kind) : kind(kind) {}
+  explicit zvaluebacking(zrt::value::ContainerKind kind) : kind(kind) {}
 
   bool isShared() const { return count.value() > holds + 1; }
 
@@ -24,7 +36,7 @@ struct zvaluebacking {
     const void* claim = nullptr;  // The token of a collector that is deciding about it.
     zvaluebacking* dyingParent;   // Once the count is gone: whose release goes on after this one.
   };
-  uint8 kind;
+  const zrt::value::ContainerKind kind;
   bool finalizing = false;
   bool cleared = false;  // By a collector.
 };
@@ -34,14 +46,28 @@ namespace zrt::value {
 using Backing = zvaluebacking;
 
 struct ArrayBacking : Backing {
-  ArrayBacking() : Backing(ZVALUE_ARRAY) {}
+  ArrayBacking() : Backing(ContainerKind::kArray) {}
   Vector<zvalue*> items;
 };
 
+// Of zvalue*. It has no capacity, and does nothing to get some.
+struct IntMap : zintmap {
+  IntMap() : zintmap{} {}
+  IntMap(const IntMap&) = delete;
+  ~IntMap() { zrtIntMapUnit(this); }
+
+  size_t size() const { return zrtIntMapCount(this); }
+  size_t capacity() const { return 0; }
+  bool reserve(size_t) { return true; }
+  bool trim() {
+    zrtIntMapTrim(this, 0);
+    return true;
+  }
+};
+
 struct IntMapBacking : Backing {
-  IntMapBacking() : Backing(ZVALUE_INT_MAP) {}
-  ~IntMapBacking() { zrtIntMapUnit(&map); }
-  zintmap map{};  // Of zvalue*.
+  IntMapBacking() : Backing(ContainerKind::kIntMap) {}
+  IntMap map;
 };
 
 struct Element {
@@ -51,7 +77,7 @@ struct Element {
 };
 
 struct SetBacking : Backing {
-  SetBacking() : Backing(ZVALUE_SET) {}
+  SetBacking() : Backing(ContainerKind::kSet) {}
   OrderedTable<Element> elements;
 };
 
@@ -78,7 +104,7 @@ struct Lifetime {
 };
 
 struct ObjectBacking : Backing {
-  ObjectBacking() : Backing(ZVALUE_OBJECT) {}
+  ObjectBacking() : Backing(ContainerKind::kObject) {}
 
   Member* find(std::string_view name, uint64 hash) const {
     return members.find(hash, [&](const Member& member) { return member.name->is(name); });
@@ -120,15 +146,34 @@ class Finalizing {
 };
 
 inline Vector<zvalue*>& itemsOf(Backing* array) { return static_cast<ArrayBacking*>(array)->items; }
-inline zintmap* intMapOf(Backing* map) { return &static_cast<IntMapBacking*>(map)->map; }
+inline IntMap* intMapOf(Backing* map) { return &static_cast<IntMapBacking*>(map)->map; }
 inline OrderedTable<Element>& elementsOf(Backing* set) {
   return static_cast<SetBacking*>(set)->elements;
 }
 inline ObjectBacking& objectOf(Backing* object) { return *static_cast<ObjectBacking*>(object); }
 
-size_t countOf(Backing* backing);
-// Does nothing for an integer map.
-bool reserve(Backing* backing, size_t count);
+// Calls `use` with what holds the elements. All four have size, capacity, reserve and trim.
+template <class Use>
+auto withElements(Backing* backing, Use use) {
+  switch (backing->kind) {
+    case ContainerKind::kArray:
+      return use(itemsOf(backing));
+    case ContainerKind::kIntMap:
+      return use(*intMapOf(backing));
+    case ContainerKind::kSet:
+      return use(elementsOf(backing));
+    case ContainerKind::kObject:
+      return use(objectOf(backing).members);
+  }
+  __builtin_unreachable();
+}
+
+inline size_t countOf(Backing* backing) {
+  return withElements(backing, [](auto& elements) -> size_t { return elements.size(); });
+}
+inline bool reserve(Backing* backing, size_t count) {
+  return withElements(backing, [&](auto& elements) { return elements.reserve(count); });
+}
 
 // A place between two elements. A new one stands before the first.
 struct Position {
@@ -144,7 +189,7 @@ zvalue* nextInIntMap(Backing* map, Position& position);
 // The element after `position`, which moves past it, and its key. Null at the end.
 inline zvalue* nextElement(Backing* backing, Position& position, zvaluekey& key) {
   switch (backing->kind) {
-    case ZVALUE_ARRAY:
+    case ContainerKind::kArray:
       if (position.index >= itemsOf(backing).size()) return nullptr;
       if (position.index + kLookAhead < itemsOf(backing).size()) {
         __builtin_prefetch(itemsOf(backing)[position.index + kLookAhead]);
@@ -152,19 +197,19 @@ inline zvalue* nextElement(Backing* backing, Position& position, zvaluekey& key)
       key.Type = ZVALUE_KEY_INDEX;
       key.Index = position.index;
       return itemsOf(backing)[position.index++];
-    case ZVALUE_OBJECT: {
+    case ContainerKind::kObject: {
       Member* member = objectOf(backing).members.next(position.index);
       if (!member) return nullptr;
       key.Type = ZVALUE_KEY_STRING;
       key.String = strView(member->name->text());
       return member->value;
     }
-    case ZVALUE_SET: {
+    case ContainerKind::kSet: {
       Element* element = elementsOf(backing).next(position.index);
       key.Type = ZVALUE_KEY_NONE;
       return element ? element->value : nullptr;
     }
-    default: {
+    case ContainerKind::kIntMap: {
       zvalue* value = nextInIntMap(backing, position);
       if (!value) return nullptr;
       key.Type = ZVALUE_KEY_INT;
@@ -172,6 +217,7 @@ inline zvalue* nextElement(Backing* backing, Position& position, zvaluekey& key)
       return value;
     }
   }
+  __builtin_unreachable();
 }
 
 inline zvalue* nextElement(Backing* backing, Position& position) {

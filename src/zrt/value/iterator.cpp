@@ -13,8 +13,8 @@ bool overlap(const Left* left, const Right* right) {
 }
 
 size_t endIndex(Backing* backing) {
-  if (backing->kind == ZVALUE_OBJECT) return objectOf(backing).members.extent();
-  if (backing->kind == ZVALUE_SET) return elementsOf(backing).extent();
+  if (backing->kind == ContainerKind::kObject) return objectOf(backing).members.extent();
+  if (backing->kind == ContainerKind::kSet) return elementsOf(backing).extent();
   return countOf(backing);
 }
 
@@ -29,28 +29,29 @@ zvalue* previousInIntMap(Backing* map, Position& position) {
 zvalue* previousElement(Backing* backing, Position& position, zvaluekey& key) {
   if (position.index == 0) return nullptr;
   switch (backing->kind) {
-    case ZVALUE_ARRAY:
+    case ContainerKind::kArray:
       key.Type = ZVALUE_KEY_INDEX;
       key.Index = --position.index;
       return itemsOf(backing)[position.index];
-    case ZVALUE_OBJECT: {
+    case ContainerKind::kObject: {
       Member* member = objectOf(backing).members.previous(position.index);
       if (!member) return nullptr;
       key.Type = ZVALUE_KEY_STRING;
       key.String = strView(member->name->text());
       return member->value;
     }
-    case ZVALUE_SET: {
+    case ContainerKind::kSet: {
       Element* element = elementsOf(backing).previous(position.index);
       return element ? element->value : nullptr;
     }
-    default: {
+    case ContainerKind::kIntMap: {
       zvalue* value = previousInIntMap(backing, position);
       key.Type = ZVALUE_KEY_INT;
       key.Integer = position.key;
       return value;
     }
   }
+  __builtin_unreachable();
 }
 
 bool begin(const zvalue* container, zvalueiter* iterator, Direction direction) {
@@ -63,7 +64,7 @@ bool begin(const zvalue* container, zvalueiter* iterator, Direction direction) {
   Backing* backing = container->backing;
   // A finalizer needs a shell, so one must outlast this reference to the backing.
   ValuePtr owner;
-  if (backing->kind == ZVALUE_OBJECT && objectOf(backing).finalizer) {
+  if (backing->kind == ContainerKind::kObject && objectOf(backing).finalizer) {
     owner.reset(retain(container));
     if (!owner) return false;
   }
@@ -109,7 +110,7 @@ zvaluecursor* createCursor(const zvalue* container, Direction direction) {
 }  // namespace
 
 bool isActive(const zvalueiter& iterator) {
-  return iterator.Backing && iterator.Type == iterator.Backing->kind &&
+  return iterator.Backing && iterator.Type == zvaluetype(iterator.Backing->kind) &&
          (iterator.Direction == kForward || iterator.Direction == kBackward);
 }
 

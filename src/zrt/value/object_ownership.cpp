@@ -26,8 +26,8 @@ bool matches(const ObjectBacking& object, const Policy& policy) {
 }
 
 bool isCertified(Backing* backing, const Policy* policy) {
-  return policy && backing->kind == ZVALUE_OBJECT && objectOf(backing).policy() == policy &&
-         matches(objectOf(backing), *policy);
+  return policy && backing->kind == ContainerKind::kObject &&
+         objectOf(backing).policy() == policy && matches(objectOf(backing), *policy);
 }
 
 bool isAdmitted(Backing* backing, const Policy* policy) {

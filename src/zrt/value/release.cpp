@@ -26,7 +26,7 @@ bool finalize(ObjectBacking& object, zvalue* shell) {
 bool leaveBacking(zvalue* shell) {
   Backing* backing = shell->backing;
   if (backing->count.value() != 1 && !backing->count.release()) return false;
-  if (backing->kind != ZVALUE_OBJECT) return true;
+  if (backing->kind != ContainerKind::kObject) return true;
   ObjectBacking& object = objectOf(backing);
   return !object.finalizer || object.pending || finalize(object, shell);
 }
@@ -60,9 +60,11 @@ inline Backing* releaseShell(zvalue* value) {
 
 // Orders the elements for `popElement`.
 void beginEmptying(Backing* backing) {
-  if (backing->kind == ZVALUE_ARRAY) std::reverse(itemsOf(backing).begin(), itemsOf(backing).end());
-  if (backing->kind == ZVALUE_SET) elementsOf(backing).reverse();
-  if (backing->kind == ZVALUE_OBJECT && !objectOf(backing).lifo) {
+  if (backing->kind == ContainerKind::kArray) {
+    std::reverse(itemsOf(backing).begin(), itemsOf(backing).end());
+  }
+  if (backing->kind == ContainerKind::kSet) elementsOf(backing).reverse();
+  if (backing->kind == ContainerKind::kObject && !objectOf(backing).lifo) {
     objectOf(backing).members.reverse();
   }
 }
@@ -70,7 +72,7 @@ void beginEmptying(Backing* backing) {
 // Takes out the element whose turn it is to be released. Null when none is left.
 inline zvalue* popElement(Backing* backing) {
   switch (backing->kind) {
-    case ZVALUE_ARRAY: {
+    case ContainerKind::kArray: {
       Vector<zvalue*>& items = itemsOf(backing);
       if (items.empty()) return nullptr;
       if (items.size() > kLookAhead) __builtin_prefetch(*(items.end() - kLookAhead));
@@ -78,23 +80,24 @@ inline zvalue* popElement(Backing* backing) {
       items.pop();
       return item;
     }
-    case ZVALUE_OBJECT: {
+    case ContainerKind::kObject: {
       Member* member = objectOf(backing).members.pop();
       if (!member) return nullptr;
       member->name->release();
       return member->value;
     }
-    case ZVALUE_SET: {
+    case ContainerKind::kSet: {
       Element* element = elementsOf(backing).pop();
       return element ? element->value : nullptr;
     }
-    default: {
+    case ContainerKind::kIntMap: {
       int64 key;
       ptr value = nullptr;
       if (zrtIntMapFirst(intMapOf(backing), &key)) zrtIntMapTakePtr(intMapOf(backing), key, &value);
       return static_cast<zvalue*>(value);
     }
   }
+  __builtin_unreachable();
 }
 
 void releaseContext(Context context, bool certified) {
@@ -104,11 +107,17 @@ void releaseContext(Context context, bool certified) {
 }
 
 void freeEmptied(Backing* backing) {
-  if (backing->kind == ZVALUE_ARRAY) return destroy(static_cast<ArrayBacking*>(backing));
-  if (backing->kind == ZVALUE_SET) return destroy(static_cast<SetBacking*>(backing));
-  if (backing->kind == ZVALUE_INT_MAP) return destroy(static_cast<IntMapBacking*>(backing));
-  Owned<ObjectBacking> object(&objectOf(backing));
-  if (object->finalizerBound || object->lifetime) releaseContexts(*object);
+  switch (backing->kind) {
+    case ContainerKind::kArray:
+      return destroy(static_cast<ArrayBacking*>(backing));
+    case ContainerKind::kIntMap:
+      return destroy(static_cast<IntMapBacking*>(backing));
+    case ContainerKind::kSet:
+      return destroy(static_cast<SetBacking*>(backing));
+    case ContainerKind::kObject:
+      Owned<ObjectBacking> object(&objectOf(backing));
+      if (object->finalizerBound || object->lifetime) releaseContexts(*object);
+  }
 }
 
 void destroyBacking(Backing* outermost) {
@@ -166,8 +175,8 @@ void releaseLifetime(Lifetime* lifetime) {
 void releaseElements(Backing* backing) {
   beginEmptying(backing);
   while (zvalue* element = popElement(backing)) release(element);
-  if (backing->kind == ZVALUE_SET) elementsOf(backing).clear();
-  if (backing->kind == ZVALUE_OBJECT) objectOf(backing).members.clear();
+  if (backing->kind == ContainerKind::kSet) elementsOf(backing).clear();
+  if (backing->kind == ContainerKind::kObject) objectOf(backing).members.clear();
 }
 
 }  // namespace zrt::value

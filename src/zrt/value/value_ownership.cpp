@@ -20,7 +20,7 @@ bool isPlain(const zvalue* shell) {
 }
 
 bool isPlain(Backing* backing) {
-  if (backing->kind != ZVALUE_OBJECT) return true;
+  if (backing->kind != ContainerKind::kObject) return true;
   const ObjectBacking& object = objectOf(backing);
   return !object.lifetime && !object.finalizerBound && !object.pending;
 }
@@ -91,7 +91,7 @@ void BackingRules::clear(Backing& backing) {
 }
 
 bool BackingRules::trace(Backing& backing, Edges edges) {
-  if (backing.kind == ZVALUE_OBJECT) {
+  if (backing.kind == ContainerKind::kObject) {
     const ObjectBacking& object = objectOf(&backing);
     if (object.lifetime && !edges({object.lifetime, &kOps<LifetimeRules>})) return false;
     if (!traceContext(object.finalizerContext, edges)) return false;
