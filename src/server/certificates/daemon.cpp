@@ -80,7 +80,7 @@ class Daemon {
     uint64 retry = 0;
     for (uint64 pause = kFirstCheckUs; gAlarm.sleepUntil(zrtDeadlineAfter(pause));) {
       bool canWait = true;
-      for (size_t i = 0; i < acme_.certificates.size() && !gAlarm.stopping; i++) {
+      for (size_t i = 0; i < acme_.groups.size() && !gAlarm.stopping; i++) {
         canWait &= checkGroup(plan_, i, engine_, stop_.get());
       }
       pause = timeUntilNextCheck(acme_);
@@ -94,8 +94,8 @@ class Daemon {
   }
 
   void describeGroups() const {
-    for (size_t i = 0; i < acme_.certificates.size(); i++) {
-      const Group& group = acme_.certificates[i];
+    for (size_t i = 0; i < acme_.groups.size(); i++) {
+      const AcmeSettings::Group& group = acme_.groups[i];
       std::printf("[cvn] acme group '%s': %zu domain(s) -> %s (%zu server(s))\n", group.name,
                   group.domains.size(), plan_.outDirs[i].get(), serversOf(acme_, group).size());
     }
@@ -120,8 +120,7 @@ class Daemon {
     std::printf(
         "[cvn] acme: daemon started (%zu group(s), %zu ca(s) in fallback chain, %s, first check "
         "%s)\n",
-        acme_.certificates.size(), plan_.authorities.size(), schedule,
-        gAlarm.urgent ? "now" : "in 5min");
+        acme_.groups.size(), plan_.authorities.size(), schedule, gAlarm.urgent ? "now" : "in 5min");
   }
 
   RenewalPlan plan_;

@@ -17,10 +17,10 @@ Owned<char> cleanPath(cstr path) {
 
 }  // namespace
 
-const Group* groupOf(const AcmeSettings& acme, cstr certificateFile) {
+const AcmeSettings::Group* groupOf(const AcmeSettings& acme, cstr certificateFile) {
   Owned<char> file = isBlank(certificateFile) ? nullptr : cleanPath(certificateFile);
   if (!file) return nullptr;
-  for (const Group& group : acme.certificates) {
+  for (const AcmeSettings::Group& group : acme.groups) {
     Owned<char> directory = cleanPath(group.outDir);
     auto below = directory ? pathBelow(directory.get(), file.get()) : std::nullopt;
     if (below && !below->empty() && below->find('/') == below->npos) return &group;
@@ -28,7 +28,7 @@ const Group* groupOf(const AcmeSettings& acme, cstr certificateFile) {
   return nullptr;
 }
 
-Vector<Owned<char>> serversOf(const AcmeSettings& acme, const Group& group) {
+Vector<Owned<char>> serversOf(const AcmeSettings& acme, const AcmeSettings::Group& group) {
   Vector<Owned<char>> names;
   auto visit = [&](CVN_ServerInfo& server) {
     for (const CVN_HostInfo& host : hostsOf(server)) {

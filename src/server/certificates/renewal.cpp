@@ -49,11 +49,10 @@ class Check {
  public:
   Check(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop)
       : plan_(plan),
-        group_(plan.settings.certificates[index]),
+        group_(plan.settings.groups[index]),
         outDir_(plan.outDirs[index].get()),
         engine_(engine),
         stop_(stop) {}
-  ~Check() { zrtAcmeDnsAliProviderUnit(&dns_); }
 
   bool run() {
     if (serversOf(plan_.settings, group_).empty()) {
@@ -97,9 +96,9 @@ class Check {
   }
 
   const Authority* renew(Grant& grant) {
-    zacmednaliconfig key{plan_.dnsKeyId.get(), plan_.dnsSecret.get()};
-    if (!zrtAcmeDnsAli(&key, engine_, &dns_)) {
-      say("alidns provider init failed");
+    Problem problem;
+    if (!plan_.openDns(engine_, dns_, problem)) {
+      say("%s", problem.text());
       return explain(zrtGetError());
     }
     for (const Authority& authority : plan_.authorities) {
@@ -184,12 +183,12 @@ class Check {
   }
 
   const RenewalPlan& plan_;
-  const Group& group_;
+  const AcmeSettings::Group& group_;
   cstr outDir_;
   Vector<zstrview> domains_;
   znetengine* engine_;
   zcancel* stop_;
-  zacmednsprovider dns_{};
+  RenewalPlan::DnsProvider dns_;
 };
 
 }  // namespace

@@ -31,25 +31,25 @@ class Named {
   Owned<char> path_;
 };
 
-std::string_view nameOf(const AcmeSettings::Directory& directory) {
-  if (!isBlank(directory.name)) return directory.name;
-  std::string_view url = directory.url, separator = "://";
+std::string_view nameOf(const AcmeSettings::Authority& settings) {
+  if (!isBlank(settings.name)) return settings.name;
+  std::string_view url = settings.url, separator = "://";
   size_t at = url.find(separator);
   if (at == url.npos) return "ca";
   url.remove_prefix(at + separator.size());
   return url.substr(0, url.find('/'));
 }
 
-bool loadAuthority(const AcmeSettings::Directory& directory, RenewalPlan::Authority& authority,
+bool loadAuthority(const AcmeSettings::Authority& settings, RenewalPlan::Authority& authority,
                    Problem& problem) {
-  authority = {copyOf(nameOf(directory)), directory.url};
+  authority = {copyOf(nameOf(settings)), settings.url};
   cstr name = authority.name.get();
   if (!name) return problem.set("acme: out of memory (ca entry)");
-  Named roots(directory.caFile), kid(directory.eabKidFile), hmac(directory.eabHmacFile);
-  if (!isBlank(directory.caFile) && !(authority.caPem = roots.read())) {
+  Named roots(settings.caFile), kid(settings.eabKidFile), hmac(settings.eabHmacFile);
+  if (!isBlank(settings.caFile) && !(authority.caPem = roots.read())) {
     return problem.set("acme ca '%s': ca_file unreadable: %s", name, roots.path());
   }
-  if (!isBlank(directory.eabKidFile) &&
+  if (!isBlank(settings.eabKidFile) &&
       !((authority.eabKid = kid.read()) && (authority.eabHmac = hmac.read()))) {
     return problem.set("acme ca '%s': eab files unreadable (%s)", name, kid.path());
   }
@@ -73,17 +73,17 @@ bool loadDnsKey(RenewalPlan& plan, Problem& problem) {
 }  // namespace
 
 bool RenewalPlan::load(Problem& problem) {
-  for (const AcmeSettings::Certificate& group : settings.certificates) {
+  for (const AcmeSettings::Group& group : settings.groups) {
     Owned<char> outDir = resolveAppPath(group.outDir);
     if (!outDir || !outDirs.push(std::move(outDir))) {
       return problem.set("acme: resolve out_dir failed");
     }
   }
-  if (!authorities.resize(settings.directories.size())) {
+  if (!authorities.resize(settings.authorities.size())) {
     return problem.set("acme: out of memory (ca chain)");
   }
   for (size_t i = 0; i < authorities.size(); i++) {
-    if (!loadAuthority(settings.directories[i], authorities[i], problem)) return false;
+    if (!loadAuthority(settings.authorities[i], authorities[i], problem)) return false;
   }
   if (!(storeRoot = resolveAppPath(kAcmeStoreName))) {
     return problem.set("acme: out of memory (store root)");
@@ -93,6 +93,11 @@ bool RenewalPlan::load(Problem& problem) {
     return problem.set("acme account_key_file unreadable: %s", key.path());
   }
   return loadDnsKey(*this, problem);
+}
+
+bool RenewalPlan::openDns(znetengine* engine, DnsProvider& provider, Problem& problem) const {
+  zacmednaliconfig key{dnsKeyId.get(), dnsSecret.get()};
+  return zrtAcmeDnsAli(&key, engine, &provider) || problem.set("alidns provider init failed");
 }
 
 }  // namespace cvn

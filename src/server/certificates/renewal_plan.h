@@ -4,26 +4,37 @@
 
 #include "acme/common.h"
 #include "server/config/config.h"
+#include "zacme.h"
 
 namespace cvn {
 
 struct RenewalPlan {
   using Text = zrt::acme::SecretText;
 
+  // As in the settings, with its files read.
   struct Authority {
     Text name;
     cstr url;
     Text caPem, eabKid, eabHmac;  // Null unless configured.
   };
 
+  struct DnsProvider : zacmednsprovider {
+    DnsProvider() : zacmednsprovider{} {}
+    DnsProvider(const DnsProvider&) = delete;
+    ~DnsProvider() { zrtAcmeDnsAliProviderUnit(this); }
+  };
+
   explicit RenewalPlan(Config& source) : config(source.retain()), settings(source.acme) {}
 
   [[nodiscard]] bool load(Problem& problem);
 
+  // Gives access to the domains' DNS records, by way of the engine.
+  [[nodiscard]] bool openDns(znetengine* engine, DnsProvider& provider, Problem& problem) const;
+
   ConfigRef config;
   const AcmeSettings& settings;
   zrt::Vector<zrt::Owned<char>> outDirs;  // One for each of the settings' groups.
-  zrt::Vector<Authority> authorities;     // In the order in which they are tried.
+  zrt::Vector<Authority> authorities;
   zrt::Owned<char> storeRoot;
   Text accountKey;  // May be null.
   Text dnsKeyId, dnsSecret;

@@ -80,7 +80,7 @@ void allow(const AcmeSettings* acme, Listener onMade) {
 
 tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, const Problem& problem) {
   Lock lock(gMutex);
-  const Group* group = gAcme ? groupOf(*gAcme, host.TlsCert) : nullptr;
+  const AcmeSettings::Group* group = gAcme ? groupOf(*gAcme, host.TlsCert) : nullptr;
   if (!group) return loaded;
   File* file = find(host.TlsCert);
   if (loaded) {

@@ -47,24 +47,24 @@ bool readSchedule(Fields& fields, AcmeSettings& acme) {
   return readIfWithin(fields, "check_interval_hours", 720, acme.checkIntervalHours);
 }
 
-bool readDirectory(Fields fields, AcmeSettings::Directory& directory) {
-  if (!fields.read("name", directory.name) || !fields.read("url", directory.url)) return false;
-  if (isBlank(directory.url)) return fields.problem.set("acme.directories[].url required");
-  if (!fields.read("ca_file", directory.caFile) ||
-      !fields.read("eab_kid_file", directory.eabKidFile) ||
-      !fields.read("eab_hmac_file", directory.eabHmacFile)) {
+bool readAuthority(Fields fields, AcmeSettings::Authority& authority) {
+  if (!fields.read("name", authority.name) || !fields.read("url", authority.url)) return false;
+  if (isBlank(authority.url)) return fields.problem.set("acme.directories[].url required");
+  if (!fields.read("ca_file", authority.caFile) ||
+      !fields.read("eab_kid_file", authority.eabKidFile) ||
+      !fields.read("eab_hmac_file", authority.eabHmacFile)) {
     return false;
   }
-  return !directory.eabKidFile == !directory.eabHmacFile ||
+  return !authority.eabKidFile == !authority.eabHmacFile ||
          fields.problem.set(
              "acme.directories['%s']: eab_kid_file/eab_hmac_file must appear in pair",
-             directory.name ? directory.name : directory.url);
+             authority.name ? authority.name : authority.url);
 }
 
-bool checkDistinct(std::span<const AcmeSettings::Directory> directories, Problem& problem) {
-  for (size_t i = 0; i < directories.size(); ++i) {
-    for (const auto& later : directories.subspan(i + 1)) {
-      if (std::strcmp(directories[i].url, later.url) == 0) {
+bool checkDistinct(std::span<const AcmeSettings::Authority> authorities, Problem& problem) {
+  for (size_t i = 0; i < authorities.size(); ++i) {
+    for (const auto& later : authorities.subspan(i + 1)) {
+      if (std::strcmp(authorities[i].url, later.url) == 0) {
         return problem.set("acme.directories: duplicate url %s", later.url);
       }
     }
@@ -72,36 +72,36 @@ bool checkDistinct(std::span<const AcmeSettings::Directory> directories, Problem
   return true;
 }
 
-bool readDirectories(Fields& fields, AcmeSettings& acme) {
+bool readAuthorities(Fields& fields, AcmeSettings& acme) {
   Problem& problem = fields.problem;
-  AcmeSettings::Directory single{};
+  AcmeSettings::Authority single{};
   if (!fields.read("directory", single.url) || !fields.read("ca_file", single.caFile)) return false;
   zvalue* list = fields.peek("directories");
   if (!list && !single.url) {
     return problem.set(R"(acme.directories required (e.g. [{"url":"%s"}]))",
                        "https://acme-v02.api.letsencrypt.org/directory");
   }
-  if (!list) return acme.directories.push(single) || problem.set("out of memory (acme directory)");
+  if (!list) return acme.authorities.push(single) || problem.set("out of memory (acme directory)");
   if (single.url) return problem.set("acme: 'directory' and 'directories' are mutually exclusive");
   if (lengthOf(list) == 0) return problem.set("acme.directories expect non-empty array");
-  if (!acme.directories.resize(lengthOf(list))) {
+  if (!acme.authorities.resize(lengthOf(list))) {
     return problem.set("out of memory (acme directories)");
   }
   for (uint32 i = 0; i < lengthOf(list); ++i) {
     Fields entry = fields.on(zrtValueArrayGet(list, i));
     if (!entry.isObject()) return problem.set("acme.directories[%u] expect object", i);
-    if (!readDirectory(entry, acme.directories[i])) return false;
+    if (!readAuthority(entry, acme.authorities[i])) return false;
   }
-  return checkDistinct(acme.directories, problem);
+  return checkDistinct(acme.authorities, problem);
 }
 
-bool readCertificate(Fields fields, AcmeSettings::Certificate& certificate) {
+bool readGroup(Fields fields, AcmeSettings::Group& group) {
   Problem& problem = fields.problem;
-  cstr& name = certificate.name;
+  cstr& name = group.name;
   if (!fields.read("name", name)) return false;
   if (isBlank(name)) return problem.set("acme certs[].name required");
-  if (!fields.read("out_dir", certificate.outDir)) return false;
-  if (isBlank(certificate.outDir)) return problem.set("acme certs[%s].out_dir required", name);
+  if (!fields.read("out_dir", group.outDir)) return false;
+  if (isBlank(group.outDir)) return problem.set("acme certs[%s].out_dir required", name);
   zvalue* domains = fields.peek("domains");
   if (lengthOf(domains) == 0) {
     return problem.set("acme certs[%s].domains expect non-empty array", name);
@@ -112,13 +112,13 @@ bool readCertificate(Fields fields, AcmeSettings::Certificate& certificate) {
     if (!domain.data()) return problem.set("acme certs[%s].domains[%u] expect string", name, i);
     if (domain.empty()) return problem.set("acme certs[%s].domains[%u] is empty", name, i);
     cstr copy = fields.keep(zrt::concat({domain}));
-    if (!copy || !certificate.domains.push(copy)) return problem.set("out of memory (acme domain)");
+    if (!copy || !group.domains.push(copy)) return problem.set("out of memory (acme domain)");
   }
   return true;
 }
 
 // The store knows a certificate by its first domain, so two such groups would replace each other's.
-bool checkDistinct(std::span<const AcmeSettings::Certificate> groups, Problem& problem) {
+bool checkDistinct(std::span<const AcmeSettings::Group> groups, Problem& problem) {
   for (size_t i = 0; i < groups.size(); ++i) {
     for (const auto& later : groups.subspan(i + 1)) {
       if (zrt::ascii::equalFold(groups[i].domains[0], later.domains[0])) {
@@ -130,18 +130,18 @@ bool checkDistinct(std::span<const AcmeSettings::Certificate> groups, Problem& p
   return true;
 }
 
-bool readCertificates(Fields& fields, AcmeSettings& acme) {
+bool readGroups(Fields& fields, AcmeSettings& acme) {
   zvalue* list = fields.peek("certs");
   if (lengthOf(list) == 0) return fields.problem.set("acme.certs expect non-empty array");
-  if (!acme.certificates.resize(lengthOf(list))) {
+  if (!acme.groups.resize(lengthOf(list))) {
     return fields.problem.set("out of memory (acme certs)");
   }
   for (uint32 i = 0; i < lengthOf(list); ++i) {
     Fields entry = fields.on(zrtValueArrayGet(list, i));
     if (!entry.isObject()) return fields.problem.set("acme.certs[%u] expect object", i);
-    if (!readCertificate(entry, acme.certificates[i])) return false;
+    if (!readGroup(entry, acme.groups[i])) return false;
   }
-  return checkDistinct(acme.certificates, fields.problem);
+  return checkDistinct(acme.groups, fields.problem);
 }
 
 }  // namespace
@@ -151,11 +151,11 @@ bool readAcme(Fields fields, AcmeSettings& acme) {
   if (!fields.read("enabled", acme.enabled) ||
       !fields.read("account_key_file", acme.accountKeyFile) || !fields.read("email", acme.email) ||
       !fields.read("dns_key_file", acme.dnsKeyFile) || !readSchedule(fields, acme) ||
-      !readDirectories(fields, acme)) {
+      !readAuthorities(fields, acme)) {
     return false;
   }
   if (!acme.dnsKeyFile) return fields.problem.set("acme.dns_key_file required (dns-01)");
-  if (!readCertificates(fields, acme)) return false;
+  if (!readGroups(fields, acme)) return false;
   if (!acme.enabled) std::puts("[cvn] acme: config present but disabled, daemon not started");
   return true;
 }

@@ -22,10 +22,11 @@ inline constexpr cstr kAcmeStoreName = "acme-store";
 
 // File names are as written: relative ones start at the application directory.
 struct AcmeSettings {
-  struct Directory {
+  struct Authority {
     cstr name, url, caFile, eabKidFile, eabHmacFile;
   };
-  struct Certificate {
+  // Domains that share one certificate.
+  struct Group {
     cstr name, outDir;
     zrt::Vector<cstr> domains;
   };
@@ -36,8 +37,8 @@ struct AcmeSettings {
   uint32 checkIntervalHours = 12;
   int32 checkHour = -1;  // Of the daily check, which replaces the interval; -1 for none.
   uint32 checkMinute = 0;
-  zrt::Vector<Directory> directories;
-  zrt::Vector<Certificate> certificates;
+  zrt::Vector<Authority> authorities;  // In the order in which they are tried.
+  zrt::Vector<Group> groups;
 };
 
 struct ServerRecord : CVN_ServerInfo {

@@ -28,10 +28,10 @@ struct Collector {
          {config.path, acme.accountKeyFile, acme.dnsKeyFile, platform::executablePath()}) {
       whole &= add(path);
     }
-    for (const auto& directory : acme.directories) {
-      whole &= add(directory.eabKidFile) && add(directory.eabHmacFile);
+    for (const auto& authority : acme.authorities) {
+      whole &= add(authority.eabKidFile) && add(authority.eabHmacFile);
     }
-    for (const auto& certificate : acme.certificates) whole &= add(certificate.outDir, "key.pem");
+    for (const auto& group : acme.groups) whole &= add(group.outDir, "key.pem");
     return whole;
   }
 
