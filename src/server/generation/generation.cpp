@@ -58,15 +58,15 @@ void Generation::retire() {
 }
 
 void Generation::reap() {
-  if (finalized_) return destroy(this);
-  if (!std::exchange(tasksDone_, true)) return outlastTasks();
-  for (CVN_HostInfo& host : hostsOf(server)) {
-    if (ScriptRef script = retainScript(&host)) script->finish();
+  switch (ending_) {
+    case Ending::kOutlastTasks:
+      ending_ = Ending::kFinishScripts;
+      return outlastTasks();
+    case Ending::kFinishScripts:
+      return finishScripts();
+    case Ending::kFree:
+      return destroy(this);
   }
-  outlastCallbacks();
-  finalized_ = true;
-  --gUnfinalized;
-  releaseGeneration(this);
 }
 
 // What the scripts have posted to the workers may use what their ServiceUnit frees, such as the
@@ -78,6 +78,16 @@ void Generation::outlastTasks() {
     if (self->busyWorkers_.release()) reaper::submit(self);
   };
   postToEveryWorker(server.Engine, pass, this);
+}
+
+void Generation::finishScripts() {
+  for (CVN_HostInfo& host : hostsOf(server)) {
+    if (ScriptRef script = retainScript(&host)) script->finish();
+  }
+  outlastCallbacks();
+  ending_ = Ending::kFree;
+  --gUnfinalized;
+  releaseGeneration(this);
 }
 
 // A socket that ServiceUnit has closed says so some turns of its worker later, and a task may be

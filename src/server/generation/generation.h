@@ -44,7 +44,7 @@ class Generation {
   // Also closes its slot, if it still has one. Calls after the first do nothing.
   void retire();
   // Whether the last use is gone and every ServiceUnit has returned.
-  bool finalized() const { return finalized_; }
+  bool finalized() const { return ending_ == Ending::kFree; }
   // The same for every generation of the process.
   static bool allFinalized();
 
@@ -67,8 +67,12 @@ class Generation {
   friend void endUse(Generation*);
   friend void releaseGeneration(Generation*);
 
+  // What is left to do once the last use is gone, step by step.
+  enum class Ending : uint8 { kOutlastTasks, kFinishScripts, kFree };
+
   Generation(uint64 id, CVN_ServerInfo& server, Config& config);
   void outlastTasks();
+  void finishScripts();
   void outlastCallbacks();
   bool isAwaitedHere() const;
   void settle(znetworker* worker);
@@ -78,8 +82,8 @@ class Generation {
 
   zrt::Owned<Service> service_;
   zrt::RefCount uses_{1}, references_{2}, busyWorkers_{0};
-  std::atomic<bool> retired_, finalized_;
-  bool tasksDone_ = false;
+  std::atomic<bool> retired_;
+  std::atomic<Ending> ending_;
 };
 
 }  // namespace cvn

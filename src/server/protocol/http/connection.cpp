@@ -43,7 +43,7 @@ bool HttpConnection::serveNext() {
     return false;
   }
   Verdict verdict = begun ? awaitBody() : begin();
-  if (verdict.waits() && request_->head.Bytes != 0) return false;
+  if (hasOnlyHead(verdict)) return false;
 
   Defer recycle([&] { spare = std::move(request_); });
   if (verdict.refuses()) {
@@ -52,6 +52,11 @@ bool HttpConnection::serveNext() {
     transport().close();
   }
   return verdict.passes() && answer();
+}
+
+// Whether what is still awaited is the request's body.
+bool HttpConnection::hasOnlyHead(Verdict verdict) const {
+  return verdict.waits() && request_->head.Bytes != 0;
 }
 
 Verdict HttpConnection::begin() {

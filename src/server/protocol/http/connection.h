@@ -28,6 +28,7 @@ class HttpConnection final : public Connection {
 
   void serve();
   bool serveNext();
+  bool hasOnlyHead(Verdict verdict) const;
   Verdict begin();
   Verdict awaitBody();
   bool answer();

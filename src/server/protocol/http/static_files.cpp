@@ -62,7 +62,7 @@ bool StaticFiles::tryIndexFiles(std::string_view directory, Send send) const {
 Verdict StaticFiles::serveFromDisk(cstr path) const {
   file::ServedFile file;
   int code = 0;
-  auto open = [&](cstr name) { return (code = openFile(name, &file)) == 0; };
+  auto open = [&](cstr name) { return (code = openUnlessSecret(name, &file)) == 0; };
   auto send = [&](cstr name) {
     return sendIfRegular(name, std::move(file), ZHTTP_STATUS_OK, contentTypeOf(name));
   };
@@ -77,7 +77,7 @@ Verdict StaticFiles::serveFromDisk(cstr path) const {
   return platform::isShortage(code) ? ZHTTP_STATUS_SERVICE_UNAVAILABLE : ZHTTP_STATUS_NOT_FOUND;
 }
 
-int StaticFiles::openFile(cstr path, file::ServedFile* file) const {
+int StaticFiles::openUnlessSecret(cstr path, file::ServedFile* file) const {
   using Finding = SecretFiles::Finding;
   // Again only if another file has just taken its place. Nobody reads one that is never there long.
   const zroot* site = site_.root.get();
@@ -124,7 +124,8 @@ bool StaticFiles::sendPacked(std::string_view path) const {
 
 void StaticFiles::sendErrorPage(uint16 status) const {
   file::ServedFile file;
-  if (cstr path = site_.errorPage(status); path && site_.root && openFile(path, &file) == 0) {
+  if (cstr path = site_.errorPage(status);
+      path && site_.root && openUnlessSecret(path, &file) == 0) {
     std::string_view type = std::strchr(path, '.') ? contentTypeOf(path) : kHtml;
     if (sendIfRegular(path, std::move(file), status, type)) return;
   }

@@ -28,7 +28,7 @@ class StaticFiles {
   bool serveFromPack(std::string_view path) const;
   bool sendPacked(std::string_view path) const;
   // Returns an error code. A secret is not found.
-  int openFile(cstr path, zrt::file::ServedFile* file) const;
+  int openUnlessSecret(cstr path, zrt::file::ServedFile* file) const;
   bool sendIfRegular(cstr path, zrt::file::ServedFile file, uint16 status,
                      std::string_view type) const;
   template <class Send>
