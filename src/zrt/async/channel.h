@@ -10,6 +10,7 @@
 
 #include "zrt/async/waiter.h"
 #include "zrt/channel.h"
+#include "zrt/core/record.h"
 
 namespace zrt::async {
 
@@ -91,7 +92,7 @@ class Channel {
   bool end();
 
  private:
-  static constexpr uint32 kTag = 0x5A43484E;  // "ZCHN"
+  static constexpr uint32 kTag = guardOf("ZCHN");
 
   OfferQueue& queueOf(const Offer* offer) {
     return offer->request.Operation == ZCHANNEL_OP_SEND ? senders_ : receivers_;

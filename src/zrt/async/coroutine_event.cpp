@@ -2,12 +2,13 @@
 // take it first.
 #include "zrt/async/coroutine.h"
 #include "zrt/async/waiter.h"
+#include "zrt/core/record.h"
 
 namespace zrt::async {
 namespace {
 
 struct Event {
-  static constexpr uint32 kTag = 0x5A544345;  // "ZTCE"
+  static constexpr uint32 kTag = guardOf("ZTCE");
 
   uint32 tag;
   bool manualReset;

@@ -3,13 +3,14 @@
 #include "platform/thread.h"
 #include "zrt/async/future.h"
 #include "zrt/async/policy.h"
+#include "zrt/core/record.h"
 
 namespace zrt::async {
 namespace {
 
 struct Bridge {
   enum Assembly : uint32 { kAssembling, kReady, kFailed };
-  static constexpr uint32 kTag = 0x5A464252;
+  static constexpr uint32 kTag = guardOf("ZFBR");
 
   zpromise* promise;
   zcancelwatch* watch = nullptr;

@@ -7,6 +7,7 @@
 #include "zrt/async/future.h"
 #include "zrt/async/policy.h"
 #include "zrt/async/waiter.h"
+#include "zrt/core/record.h"
 
 namespace zrt::async {
 
@@ -14,7 +15,7 @@ namespace zrt::async {
 struct FutureWatch {
   enum Stage : uint8 { kIdle, kLinked, kNotifying };
   enum Kind : uint8 { kPlain, kPhased, kPolicyV1, kPolicyV2 };
-  static constexpr uint32 kTag = 0x5A465754;
+  static constexpr uint32 kTag = guardOf("ZFWT");
 
   Link<FutureWatch> link;  // In the future's list when linked, then in a notification batch.
   zfuturewatchproc notify;

@@ -1,5 +1,6 @@
 // Events and semaphores. A signal goes straight to a waiter if there is one, and is kept otherwise;
 // so nobody waits while a signal is kept.
+#include "zrt/core/record.h"
 #include "zrt/core/sync_object.h"
 #include "zrt/core/wait_queue.h"
 
@@ -7,7 +8,7 @@ namespace zrt {
 namespace {
 
 struct Event : SyncObject<Event, zevent> {
-  static constexpr uint32 kTag = 0x5A544556;  // "ZTEV"
+  static constexpr uint32 kTag = guardOf("ZTEV");
   uint32 tag;
   bool manualReset;
   bool signalled;
@@ -18,7 +19,7 @@ struct Event : SyncObject<Event, zevent> {
 };
 
 struct Semaphore : SyncObject<Semaphore, zsem> {
-  static constexpr uint32 kTag = 0x5A54534D;  // "ZTSM"
+  static constexpr uint32 kTag = guardOf("ZTSM");
   uint32 tag;
   uint32 count;
   uint32 maximum;

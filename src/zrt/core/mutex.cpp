@@ -1,5 +1,6 @@
 // The public mutex, which knows its owner, and its condition variable.
 #include "platform/thread.h"
+#include "zrt/core/record.h"
 #include "zrt/core/sync_object.h"
 #include "zrt/core/wait_queue.h"
 
@@ -7,7 +8,7 @@ namespace zrt {
 namespace {
 
 struct OwnedMutex : SyncObject<OwnedMutex, zmutex> {
-  static constexpr uint32 kTag = 0x5A544D58;  // "ZTMX"
+  static constexpr uint32 kTag = guardOf("ZTMX");
   uint32 tag;
   Mutex mutex;
   std::atomic<uint32> owner{0};  // Others read it only to learn that it isn't theirs.
@@ -35,7 +36,7 @@ struct OwnedMutex : SyncObject<OwnedMutex, zmutex> {
 };
 
 struct Cond : SyncObject<Cond, zcond> {
-  static constexpr uint32 kTag = 0x5A544344;  // "ZTCD"
+  static constexpr uint32 kTag = guardOf("ZTCD");
   uint32 tag;
   WaitQueue queue;
 

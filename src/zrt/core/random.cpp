@@ -9,13 +9,14 @@
 
 #include "platform/random.h"
 #include "zrt/core/checked.h"
+#include "zrt/core/record.h"
 #include "zrt/core/view.h"
 
 namespace zrt {
 namespace {
 
 constexpr uint64 kMultiplier = 0x5851F42D4C957F2D;
-constexpr uint32 kGuard = 0x524E4731;  // "RNG1"
+constexpr uint32 kGuard = guardOf("RNG1");
 constexpr zstrview kDefaultAlphabet =
     strView("0123456789ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz-_");
 

@@ -1,6 +1,7 @@
 // The writer-preferring read-write lock: counters under a mutex.
 #include "platform/thread.h"
 #include "zrt/core/lock.h"
+#include "zrt/core/record.h"
 #include "zrt/core/sync_object.h"
 
 namespace zrt {
@@ -8,7 +9,7 @@ namespace {
 
 // The steps run under `mutex`.
 struct RWLock : SyncObject<RWLock, zrwlock> {
-  static constexpr uint32 kTag = 0x5A545257;  // "ZTRW"
+  static constexpr uint32 kTag = guardOf("ZTRW");
   uint32 tag;
   Mutex mutex;
   uint32 readers = 0, waitingReaders = 0, waitingWriters = 0;

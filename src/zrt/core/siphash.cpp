@@ -3,11 +3,12 @@
 
 #include "zrt/core/error.h"
 #include "zrt/core/hash.h"
+#include "zrt/core/record.h"
 
 namespace zrt {
 namespace {
 
-constexpr uint32 kGuard = 0x53495032;  // "SIP2"
+constexpr uint32 kGuard = guardOf("SIP2");
 
 void runRounds(uint64 (&v)[4], int count) {
   while (count-- > 0) {

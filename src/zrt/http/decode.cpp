@@ -12,7 +12,7 @@ namespace {
 
 constexpr ErrorDomain kErrors{"zrt.http.decode"};
 constexpr cstr kWrite = "write-http-decode";
-constexpr uint32 kLiveTag = 0x5A484443;  // "ZHDC"
+constexpr uint32 kLiveTag = guardOf("ZHDC");
 
 constexpr zhttpdecodeconfig kDefaults = {
     ZHTTP_DECODE_OUTPUT_UNLIMITED, ZINFLATE_GZIP_HEADER_DEFAULT, ZHTTP_CONTENT_CODINGS_DEFAULT};

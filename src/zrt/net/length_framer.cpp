@@ -1,13 +1,14 @@
 // Frames that carry their length. The peer chooses that number, so every sum is checked.
 #include <algorithm>
 
+#include "zrt/core/record.h"
 #include "zrt/net/error.h"
 #include "zrt/net_frame.h"
 
 namespace zrt::net {
 namespace {
 
-constexpr uint32 kGuard = 0x4C454E47;  // "LENG"
+constexpr uint32 kGuard = guardOf("LENG");
 
 Failed failFrame(zerrkind kind, zneterror code, cstr message) {
   return kNetErrors.fail(kind, code, "length frame", message);

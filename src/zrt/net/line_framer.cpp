@@ -4,6 +4,7 @@
 #include <cstring>
 #include <utility>
 
+#include "zrt/core/record.h"
 #include "zrt/core/view.h"
 #include "zrt/net/buffer.h"
 #include "zrt/net/error.h"
@@ -14,7 +15,7 @@ using namespace zrt::net;
 
 namespace {
 
-constexpr uint32 kGuard = 0x4C494E45;  // "LINE"
+constexpr uint32 kGuard = guardOf("LINE");
 
 constexpr cstr kOperation = "line frame";
 constexpr Call kState{kNetErrors, ZNET_ERROR_FRAME_STATE, kOperation};

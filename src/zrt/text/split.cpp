@@ -12,9 +12,9 @@ using std::string_view;
 
 namespace {
 
-constexpr uint32 kSplitGuard = 0x53504C54;   // "SPLT"
-constexpr uint32 kLinesGuard = 0x4C494E45;   // "LINE"
-constexpr uint32 kFieldsGuard = 0x4649454C;  // "FIEL"
+constexpr uint32 kSplitGuard = guardOf("SPLT");
+constexpr uint32 kLinesGuard = guardOf("LINE");
+constexpr uint32 kFieldsGuard = guardOf("FIEL");
 
 template <class Iterator>
 bool start(Iterator* iterator, const Iterator& initial) {
