@@ -17,7 +17,11 @@ inline constexpr ErrorDomain kStreamErrors{"zrt.websocket.stream"};
 template <class Record>
 void initRecord(const Call& call, Record* record, const std::type_identity_t<Record>& value,
                 cstr refusal) {
-  areUsable({record}) ? storeUnaligned(record, value) : void(call.refuse(refusal));
+  if (areUsable({record})) {
+    storeUnaligned(record, value);
+  } else {
+    call.refuse(refusal);
+  }
 }
 
 // Stores the size of a writer's result, and the result if there is an output.

@@ -86,7 +86,11 @@ bool WsConnection::attach(const zwsupgrade& agreed, size_t headSize) {
                     : zrtWsStreamAttachTls(tls, headSize, &config, &kEvents, this));
   if (!stream_) return false;
   // The reference that the stream has taken over.
-  tcp ? void(zrtNetStreamRef(tcp)) : void(zrtTlsStreamRef(tls));
+  if (tcp) {
+    zrtNetStreamRef(tcp);
+  } else {
+    zrtTlsStreamRef(tls);
+  }
   transport().readInBulk();
   return true;
 }

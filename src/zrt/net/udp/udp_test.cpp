@@ -480,7 +480,11 @@ TEST_F(Udp, KeepsItsBudgetsUnderAFloodAndReleasesEverySendOnce) {
     Step flood = [&] {
       for (znetresult result = ZNET_RESULT_OK; result != ZNET_RESULT_CLOSED;) {
         result = zrtNetUdpSendRefTo(udp, &address, "flood", 5, countRelease, &released);
-        result == ZNET_RESULT_OK ? void(accepted++) : std::this_thread::yield();
+        if (result == ZNET_RESULT_OK) {
+          accepted++;
+        } else {
+          std::this_thread::yield();
+        }
       }
     };
     race({flood, flood, flood, [&] {

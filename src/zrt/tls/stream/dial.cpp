@@ -33,7 +33,8 @@ class DirectRoute final : public Route {
 
 SessionPtr createSession(const DialRequest& request, bool namesFromHost) {
   ztlsclientconfig tls;
-  request.tls ? void(tls = *request.tls) : zrtTlsClientConfigInit(&tls);
+  zrtTlsClientConfigInit(&tls);
+  if (request.tls) tls = *request.tls;
   char addressText[64];
   if (namesFromHost && tls.ServerName.Size == 0) {
     znetaddr address;
@@ -204,7 +205,8 @@ ztlsdial* tls::dialBy(Owned<Route> route, const DialRequest& request) {
     return kDial.refuse("invalid TLS dial arguments");
   }
   ztlsdialconfig config;
-  request.config ? void(config = *request.config) : zrtTlsDialConfigInit(&config);
+  zrtTlsDialConfigInit(&config);
+  if (request.config) config = *request.config;
   SessionPtr session = route ? createSession(request, config.ServerNameFromHost) : nullptr;
   if (!session || !checkStreamLimits(config.Transport.Stream, *session, config.Stream)) {
     return nullptr;

@@ -16,7 +16,8 @@ ztlsstream& owner(ptr data) { return *static_cast<ztlsstream*>(data); }
 
 StreamSetup::StreamSetup(const ztlsstreamconfig* given, const ztlsstreamevents* events, ptr data)
     : events(events ? *events : ztlsstreamevents{}), data(data) {
-  given ? void(config = *given) : zrtTlsStreamConfigInit(&config);
+  zrtTlsStreamConfigInit(&config);
+  if (given) config = *given;
 }
 
 bool tls::checkStreamLimits(const znetstreamconfig& transport, const Session& session,

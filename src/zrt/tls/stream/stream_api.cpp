@@ -63,7 +63,8 @@ ztlsstream* zrtTlsStreamConnect(znetengine* engine, const znetaddr* remote, uint
         "TLS stream engine or remote address is null");
   }
   znetstreamconfig limits;
-  given ? void(limits = *given) : zrtNetStreamConfigInit(&limits);
+  zrtNetStreamConfigInit(&limits);
+  if (given) limits = *given;
   if (!net::checkStreamConfig(limits)) return nullptr;
   StreamSetup setup(config, events, data);
   SessionPtr session(Session::of(zrtTlsClientCreate(tls, nullptr)));

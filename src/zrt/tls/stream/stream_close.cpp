@@ -127,7 +127,11 @@ void ztlsstream::leaveWorker() {
 void ztlsstream::finish() {
   bool clean = session().state() == ZTLS_STATE_CLOSED && !requested(kAbort);
   leaveWorker();
-  if (!failed()) clean ? void(state_ = ZTLS_STREAM_CLOSED) : blameTransport();
+  if (!failed() && clean) {
+    state_ = ZTLS_STREAM_CLOSED;
+  } else if (!failed()) {
+    blameTransport();
+  }
   if (sponsor) sponsor->closed(this);
   if (events_.Close) events_.Close(this, result_, error_.get(), data_);
   if (sponsor) sponsor->finished(this);

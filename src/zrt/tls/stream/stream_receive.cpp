@@ -100,7 +100,11 @@ void ztlsstream::throttle() {
   bool pause =
       started_ && !session().closeReceived() && (!wantsInput() || transport_->input().Size);
   if (pause == std::exchange(paused_, pause)) return;
-  pause ? zrtNetStreamPause(transport_.get()) : void(transport_->resume());
+  if (pause) {
+    zrtNetStreamPause(transport_.get());
+  } else {
+    transport_->resume();
+  }
 }
 
 size_t ztlsstream::consume(size_t size) {
