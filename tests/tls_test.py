@@ -61,16 +61,17 @@ class Tls(ReloadTest):
         p384 = self.make_identity("p384", "ec -pkeyopt ec_paramgen_curve:P-384")
         self.openssl("rsa -traditional -in rsa.key -out rsa.key")
         self.openssl("ec -in p384.key -out p384.key")
+        self.write("bundle", (self.folder / "p384.crt").read_text() * 180)
         hosts = [
             {"name": "off", "host": "off", "enabled": False, "tls_cert": "absent"},
-            {"name": "a", "host": "a.test", "path": "www", **rsa, "tls_ca": "p384.crt"},
+            {"name": "a", "host": "a.test", "path": "www", **rsa, "tls_ca": "bundle"},
             {"name": "b", "host": "x.test; B.test", "path": "www", **p384},
         ]
         self.start_tls(host={"host": "plain.test"}, hosts=hosts)
         for name, owner in [(None, "rsa"), ("plain.test", "rsa"), ("b.TEST", "p384")]:
             self.assertEqual(self.presented(name), self.certificate(owner), name)
         shown = self.openssl(f"s_client -showcerts -connect 127.0.0.1:{self.tls_port}")
-        self.assertEqual(shown.count(b"BEGIN CERTIFICATE"), 2)
+        self.assertEqual(shown.count(b"BEGIN CERTIFICATE"), 181)
 
     def test_certificates_change_by_a_refresh_and_by_a_reload(self):
         self.start_tls()
@@ -124,7 +125,7 @@ class Tls(ReloadTest):
 
     def test_an_oversized_hello_is_refused_by_its_header(self):
         self.start_tls()
-        header = b"\x16\x03\x01\x00\x04\x01" + (65_536).to_bytes(3, "big")
+        header = b"\x16\x03\x01\x00\x04\x01" + (131_397).to_bytes(3, "big")
         alert = b"\x15\x03\x03\x00\x02\x02\x50"
         self.assertEqual(Client(self.tls_port).send(header).rest(), alert)
 

@@ -16,8 +16,6 @@ using namespace zrt;
 // So many that silent clients can't shut the others out for long.
 constexpr uint32 kHandshakeLimit = 16384;
 constexpr size_t kLargestRecord = 16384;
-// So much of a ClientHello can a client make us hold for as long as a handshake may take.
-constexpr size_t kLargestMessage = 65536;
 
 // Drivers leave input where it is until they have enough, so the plaintext must be able to reach
 // the receive limit, whatever the size of the last record.
@@ -25,7 +23,6 @@ Handle<ztlscontext, zrtTlsContextRelease> createContext(const CVN_ServerInfo& se
   ztlscontextconfig config;
   zrtTlsContextConfigInit(&config);
   config.Limits.PlainLimit = receiveLimit(server) + kLargestRecord;
-  config.Limits.HandshakeLimit = kLargestMessage;
   return Handle<ztlscontext, zrtTlsContextRelease>(zrtTlsContextCreate(&config));
 }
 

@@ -166,6 +166,7 @@ class Session : public ztlssession {
   [[nodiscard]] bool onChangeCipherSpec(ByteSpan payload);
   [[nodiscard]] bool onHandshakeRecord(ByteSpan payload);
   size_t firstMessageSize() const;
+  size_t messageLimit() const;
   bool hasMessage() const;
   bool waitsToAnswer() const;
   ztlsresult takeMessage();

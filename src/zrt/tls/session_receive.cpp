@@ -10,6 +10,10 @@ constexpr Call kReadRecord{kErrors, "read-protected-tls-record"};
 // Enough for each flight that answers a Finished or a ServerHelloDone.
 constexpr size_t kRoomToAnswer = 512;
 
+// A ClientHello whose every vector is as long as its length can say. Nothing else that a server is
+// sent comes near, so no stranger can make it gather more.
+constexpr size_t kLargestFromClient = 131'400;
+
 // A peer that sends a record byte by byte would otherwise tie up a block for each.
 constexpr size_t kMaxBlocksOfPartialRecord = 16;
 
@@ -244,11 +248,16 @@ bool Session::onHandshakeRecord(ByteSpan payload) {
 
 size_t Session::firstMessageSize() const { return firstItemSize<kMessageHeaderSize, 3>(messages_); }
 
+size_t Session::messageLimit() const {
+  const size_t limit = limits().HandshakeLimit;
+  return role_ == ZTLS_SERVER ? std::min(limit, kLargestFromClient) : limit;
+}
+
 // One that is too large counts, so that it is refused before the rest of it is gathered.
 bool Session::hasMessage() const {
   if (messages_.empty()) return false;
   const size_t size = firstMessageSize();
-  return size <= messages_.Size || size > limits().HandshakeLimit;
+  return size <= messages_.Size || size > messageLimit();
 }
 
 bool Session::waitsToAnswer() const {
@@ -257,7 +266,7 @@ bool Session::waitsToAnswer() const {
 
 ztlsresult Session::takeMessage() {
   const size_t size = firstMessageSize();
-  if (size > limits().HandshakeLimit) {
+  if (size > messageLimit()) {
     return Call{kErrors, "read-handshake"}
         .failAt(ZERR_RANGE, ZTLS_ERROR_LIMIT, "TLS handshake message exceeds the configured limit",
                 1)

@@ -263,10 +263,17 @@ TEST_F(ServerHandshakeTest, AFlightThatFailsHalfwayLeavesOnlyAReadableAlert) {
 }
 
 TEST_F(ServerHandshakeTest, AnOversizedMessageIsRefusedByItsHeader) {
-  const std::string header =
-      char(ZTLS_HANDSHAKE_CLIENT_HELLO) + bigEndian(limits_.HandshakeLimit - 3, 3);
-  expectRefusal(*newServer(), plainRecord(ZTLS_RECORD_HANDSHAKE, header), ZTLS_ALERT_INTERNAL_ERROR,
-                "TLS handshake message exceeds the configured limit");
+  auto header = [](size_t size) {
+    return plainRecord(ZTLS_RECORD_HANDSHAKE,
+                       char(ZTLS_HANDSHAKE_CLIENT_HELLO) + bigEndian(size - 4, 3));
+  };
+  constexpr size_t kLongestHello = 131'400;
+  for (size_t largest : {kLongestHello, size_t{1000}}) {
+    EXPECT_NE(feedAndDrive(*newServer(), header(largest)), ZTLS_ERROR);
+    expectRefusal(*newServer(), header(largest + 1), ZTLS_ALERT_INTERNAL_ERROR,
+                  "TLS handshake message exceeds the configured limit");
+    limits_.HandshakeLimit = 1000;
+  }
 }
 
 TEST_F(ServerHandshakeTest, OnlyAHelloMayClaimAnyVersion3) {
