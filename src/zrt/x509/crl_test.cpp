@@ -49,6 +49,27 @@ TEST(Crl, ExtensionValuesAreCanonical) {
       {"3000", "300481020640", "3004a002a000", "3012a010a10e300506012b0500300506012a0500"});
 }
 
+TEST(Crl, AnIndirectListMayEncodeAnIssuerInItsOwnWay) {
+  auto directory = [](const std::string& name) { return der(0xA4, name); };
+  const std::string issuer = sequence(rdn({attribute(der(ZASN1_PRINTABLE_STRING, "ISSUER"))}));
+  const std::string time = der(0x17, "200101000000Z"), entry = Forgery().serial + time;
+  const std::string own =
+      sequence(extension(oid::kCertificateIssuer, sequence(directory(issuer)), true));
+  const std::string encoding =
+      sequence(sequence(fromHex("020101") + kEd25519Algorithm + nameOf("list") + time +
+                        sequence(sequence(entry) + sequence(entry + own))) +
+               kEd25519Algorithm + bitString("s"));
+  zx509crl crl;
+  ASSERT_TRUE(zrtX509CrlParse(encoding.data(), encoding.size(), &crl)) << takeMessages();
+  const std::string point = sequence(der(0xA2, directory(nameOf("list"))));
+  Parsed cert({.extensions = extension(oid::kDistributionPoints, sequence(point))});
+  const zx509crlvalid list = {
+      .Crl = &crl, .HasIssuingPoint = true, .IssuingPoint = {.Indirect = true}};
+  zx509revocation answer;
+  ASSERT_EQ(outcome(zrtX509CrlCheck(&list, &cert, &answer)), "yes");
+  EXPECT_EQ(answer.State, X509_REVOCATION_REVOKED);
+}
+
 TEST(Crl, AgreesWithOpenSslAndKeepsToItsPolicy) {
   CertificateFactory factory;
   const Credential& root = factory.authority("Root \U0001F3E2");  // Equal only to itself.

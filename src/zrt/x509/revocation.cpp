@@ -100,18 +100,19 @@ class Lookup {
   }
 
   // In an indirect list, the issuer that an entry names holds until another entry names one.
-  zx509result findEntry(zx509crlentry& found) const {
+  zx509result findEntry(zx509crlentry& found) {
     zx509crlcursor entries;
     if (!zrtX509CrlEntryInit(list_.Crl, &entries)) return X509_ERROR;
-    bool sameIssuer = direct_;
+    zx509gencursor issuer;
+    bool named = false;
     return findIn(entries, zrtX509CrlEntryRead, [&](const zx509crlentry& entry) {
-      zx509gencursor issuer;
-      zx509result named = scope_.Indirect ? zrtX509CrlEntryIssuer(&entry, &issuer) : X509_DONE;
-      if (named == X509_ERROR) return X509_ERROR;
-      if (named == X509_VALUE) sameIssuer = hasIdenticalDirectoryName(issuer, cert_.Issuer);
-      if (!sameIssuer || !sameBytes(entry.Serial, cert_.Serial)) return X509_DONE;
-      found = entry;
-      return X509_VALUE;
+      zx509result names = scope_.Indirect ? zrtX509CrlEntryIssuer(&entry, &issuer) : X509_DONE;
+      if (names == X509_ERROR) return X509_ERROR;
+      named |= names == X509_VALUE;
+      if (!sameBytes(entry.Serial, cert_.Serial)) return X509_DONE;
+      zx509result ours = named ? hasDirectoryName(issuer, cert_.Issuer, effort_) : valueIf(direct_);
+      if (ours == X509_VALUE) found = entry;
+      return ours;
     });
   }
 
