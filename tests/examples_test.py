@@ -127,6 +127,7 @@ class Examples(ReloadTest):
 
     def test_cookies_forms_and_numbers_are_read(self):
         client = self.serve_with_web_h("""
+            if (pathIsIn(request, "/shut/")) return refuse(request, 403, "");
             zstrbuf form = {0};
             if (pathIs(request, "/double")) {
               double number = 0;
@@ -151,9 +152,14 @@ class Examples(ReloadTest):
         for number in [b"11", b"11.0", b"1.1e1"]:
             client.send(post("/double", b'{"n": %s}' % number))
             self.assertEqual(client.read().body, b"22")
+        statuses = [client.get(target).status for target in ["/shut", "/shut/x", "/shutter"]]
+        self.assertEqual(statuses, [403, 403, 200])
 
     def test_members_files_stay_shut_however_they_are_asked_for(self):
         self.copy("login", host_default={"static": {"deny_dotfiles": False}})
+        server = self.serve(env=os.environ | {"SITE_PASSWORD": ""})
+        self.assertEqual(server.connect().send(post("/login", b"password=")).read().status, 403)
+        server.stop()
         client = self.serve(env=os.environ | {"SITE_PASSWORD": "open & shut"}).connect()
         for target in ["/members/index.html", "/members", "/members/", "/%6dembers/index.html",
                        "/members//index.html", "/members%2Findex.html", "/./members/index.html",

@@ -8,7 +8,7 @@ static char* session; /* a site with accounts has one for each login, in its dat
 void ServiceInit(CVN_HostInfo* host) {
   password = zrtEnvGet("SITE_PASSWORD");
   session = zrtSecureString(32);
-  if (!password) puts("set SITE_PASSWORD");
+  if (TEXT(password).Size == 0) puts("set SITE_PASSWORD");
 }
 
 void ServiceUnit(CVN_HostInfo* host) {
@@ -19,7 +19,7 @@ void ServiceUnit(CVN_HostInfo* host) {
 static CVN_RequestResult logIn(CVN_HttpReq* request) {
   zstrbuf form = {0};
   char* given = readBody(request, &form) ? fieldOf(zrtStrBufView(&form), "password") : NULL;
-  bool right = given && password && zrtStrEqual(TEXT(given), TEXT(password));
+  bool right = secretIs(TEXT(given), password);
   zrtFree(given);
   zrtStrBufFree(&form);
   if (!right) return refuse(request, 403, "That is not the password.");
@@ -30,8 +30,7 @@ static CVN_RequestResult logIn(CVN_HttpReq* request) {
 }
 
 static bool isMember(CVN_HttpReq* request) {
-  zstrview given = cookieOf(request, "session");
-  return given.Size && zrtStrEqual(given, TEXT(session));
+  return secretIs(cookieOf(request, "session"), session);
 }
 
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {

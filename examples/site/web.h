@@ -33,9 +33,9 @@ static inline bool pathIs(CVN_HttpReq* request, const char* wanted) {
 /* Whether the path is this folder or below it. For guarding files, so in doubt it is. */
 static inline bool pathIsIn(CVN_HttpReq* request, const char* folder) {
   char* path = pathOf(request);
-  zstrview rest;
-  bool inside = !path || (zrtStrCutPrefix(TEXT(path), TEXT(folder), &rest) &&
-                          (rest.Size == 0 || rest.Data[0] == '/'));
+  zstrview top = zrtStrTrimRightSet(TEXT(folder), TEXT("/")), rest;
+  bool inside =
+      !path || (zrtStrCutPrefix(TEXT(path), top, &rest) && (rest.Size == 0 || rest.Data[0] == '/'));
   zrtFree(path);
   return inside;
 }
@@ -71,6 +71,15 @@ static inline zstrview cookieOf(CVN_HttpReq* request, const char* wanted) {
     if (named && zrtStrEqual(name, TEXT(wanted))) return value;
   }
   return TEXT("");
+}
+
+/* Whether a visitor knows a secret, of which an empty one is none. The time that this takes doesn't
+ * tell how much of a guess was right. */
+static inline bool secretIs(zstrview given, const char* secret) {
+  size_t size = TEXT(secret).Size;
+  int differences = size == 0 || given.Size != size;
+  for (size_t i = 0; i < given.Size && i < size; ++i) differences |= given.Data[i] ^ secret[i];
+  return !differences;
 }
 
 /* Appends the body. All of it has arrived, and stays in the stream's buffer while the reader takes
