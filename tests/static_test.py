@@ -133,14 +133,14 @@ class Static(ServerTest):
         for name in secrets + ["public.txt", "issued/fullchain.pem"]:
             self.write(name, "/**/")
         self.write("crash_1_20260101_000000.txt", "").chmod(0o600)
+        self.write("issued/.zrt-write-1.tmp", "")  # As a crash leaves it, perhaps with the key.
         acme = {
             "directory": "https://ca.test",
             "dns_key_file": "dns.txt",
             "certs": [{"name": "a", "out_dir": "issued", "domains": ["a.test"]}],
         }
-        self.configure(
-            {"acme": acme}, path=".", devfile="site.c", host_default={"tls_key": "keys/site.key"}
-        )
+        host = {"tls_key": "keys/site.key", "static": {"deny_dotfiles": False}}
+        self.configure({"acme": acme}, path=".", devfile="site.c", host_default=host)
         os.link(self.folder / "site.c", self.folder / "hard")
         (self.folder / "soft").symlink_to("site.c")
         server = self.launch(program=shutil.copy(BUILD / "cvn", self.folder)).wait_for(
@@ -161,6 +161,7 @@ class Static(ServerTest):
                 "hard",
                 "soft",
                 "crash_1_20260101_000000.txt",
+                "issued/.zrt-write-1.tmp",
                 *secrets,
             ),
             ["public.txt", "issued/fullchain.pem"],

@@ -4,6 +4,7 @@
 #include "platform/system_error.h"
 #include "server/pack/app_files.h"
 #include "zrt/core/concat.h"
+#include "zrt/file/draft.h"
 
 namespace cvn {
 namespace {
@@ -111,7 +112,10 @@ bool SecretFiles::contains(const Pack::Entry& entry) {
 
 SecretFiles::Finding SecretFiles::judge(const zroot* site, std::string_view path,
                                         const zfileinfo& file, ztime asked) {
-  if (platform::isCrashFile(path.substr(path.rfind('/') + 1), file.Mode)) return Finding::kSecret;
+  std::string_view name = path.substr(path.rfind('/') + 1);
+  if (platform::isCrashFile(name, file.Mode) || name.starts_with(file::kWritePrefix)) {
+    return Finding::kSecret;
+  }
   SecretNamesRef names;
   {
     Lock lock(mutex_);

@@ -1,5 +1,5 @@
 // The files that are never served, wherever a site's directory happens to lie: those with secret
-// names, the server's own output, crash files and the executable.
+// names, the server's own output, what crashes leave and the executable.
 //
 // They are told by device and inode, so no link or spelling gets past. Editors, renewals and
 // releases replace files while the server runs, so the names are looked up anew whenever what is
