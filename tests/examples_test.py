@@ -11,7 +11,8 @@ import ssl
 import subprocess
 import unittest
 
-from harness import BUILD, PATIENCE, PROJECT, Client, eventually, frame, post, request, upgrade
+from harness import (BUILD, MAY_LEAK, PATIENCE, PROJECT, Client, eventually, frame, post, request,
+                     upgrade)
 from reloading import ReloadTest, secure
 
 P256 = "ec -pkeyopt ec_paramgen_curve:P-256"
@@ -75,7 +76,7 @@ class Examples(ReloadTest):
         self.assertEqual({each.read().status for each in visitors * 5}, {201})
 
     def test_the_guestbook_follows_its_script(self):
-        server = self.copy("site").serve()
+        server = self.copy("site").serve(env=MAY_LEAK)
         script = (self.site / "site.c").read_text()
         client, page = server.connect(), Page(self.port, "/live")
         self.assertIn(b"counts 1 visit.", client.get("/").body)
@@ -240,10 +241,10 @@ class Examples(ReloadTest):
             for script in re.findall(r"^```c\n(.*?)^```", document.read_text(), re.S | re.M):
                 self.write("site.c", script)
                 config = self.configure(devfile="site.c", dev_inc=str(PROJECT / "examples/site"))
-                server = self.launch(config, cwd=self.folder).wait_for("[cvn] running")
+                server = self.launch(config, cwd=self.folder, env=MAY_LEAK).wait_for("[cvn] running")
                 output = server.stop()
                 if "zrtMemDebugVisitLive" in script:
-                    self.assertIn(f"100 bytes of {self.folder}/site.c:7\n", output)
+                    self.assertIn(f"100 bytes of {self.folder}/site.c:9\n", output)
         # With the headers that one of them has saved.
         self.check_scripts("examples/s*/*.c", self.folder)
 
