@@ -1,5 +1,7 @@
-/* Regular expressions over UTF-8 text. A search takes time linear in its text, whatever the
- * pattern.
+/* Regular expressions over UTF-8 text. One search takes time linear in its text, whatever the
+ * pattern. Finding, replacing or splitting at all matches makes many searches, and each may read on
+ * to the end of the text before it falls back to a short match. So give a stranger's pattern only a
+ * short text, or run it in a task pool.
  *
  * The syntax is RE2's, so there are no back references and no look-around, and a count in braces
  * goes up to 1,000. A group is named by (?P<name>...) or (?<name>...). Positions count bytes.
@@ -73,8 +75,8 @@ ZRT_API zregexresult zrtRegexFullTest(const zregex* pRegex, zstrview tText);
 ZRT_API zregexresult zrtRegexMatch(zstrview tPattern, zstrview tText);
 ZRT_API zregexresult zrtRegexFullMatch(zstrview tPattern, zstrview tText);
 
-/* The pattern that matches just this text. Sizes don't count the terminator, but a capacity must.
- * The output may be NULL to ask for the size, or the text itself. */
+/* The pattern that matches just this text, which must be UTF-8. Sizes don't count the terminator,
+ * but a capacity must. The output may be NULL to ask for the size, or the text itself. */
 ZRT_API bool zrtRegexEscapeSize(zstrview tText, size_t* pSize);
 ZRT_API bool zrtRegexEscapeWrite(zstrview tText, char* sOutput, size_t iCapacity, size_t* pSize);
 /* For zrtFree. `pSize` may be NULL. */
