@@ -7,23 +7,28 @@
 namespace cvn {
 namespace {
 
-bool startScript(CVN_HostInfo& host, const ServerClass& kind) {
+zrt::Failed print(const Problem& problem) {
+  std::printf("[cvn] %s\n", problem.text());
+  return {};
+}
+
+bool startScript(CVN_HostInfo& host, const ServerClass& kind, Problem& problem) {
   if (!host.Enabled || (!hasScript(host) && kind.servesFiles)) return true;
   if (!hasScript(host)) {
-    std::printf("[cvn] server '%s' host '%s' class %s requires devfile\n", host.Server->Name,
-                host.Name, host.Server->Class);
-    return false;
+    problem.set("server '%s' host '%s' class %s requires devfile", host.Server->Name, host.Name,
+                host.Server->Class);
+    return print(problem);
   }
-  ScriptRef script = loadScript(&host);
+  ScriptRef script = loadScript(&host, readAppFile(host.DevFile), problem);
   if (!script) return false;
   script->initialize();
   publishScript(&host, std::move(script));
   return true;
 }
 
-bool startScripts(std::span<CVN_HostInfo> hosts, const ServerClass& kind) {
+bool startScripts(std::span<CVN_HostInfo> hosts, const ServerClass& kind, Problem& problem) {
   for (size_t i = 0; i < hosts.size(); ++i) {
-    if (startScript(hosts[i], kind)) continue;
+    if (startScript(hosts[i], kind, problem)) continue;
     while (i-- > 0) {
       if (ScriptRef script = retainScript(&hosts[i])) script->finish();
     }
@@ -34,7 +39,7 @@ bool startScripts(std::span<CVN_HostInfo> hosts, const ServerClass& kind) {
 
 }  // namespace
 
-bool assemble(Generation& generation) {
+bool assemble(Generation& generation, Problem& problem) {
   CVN_ServerInfo& server = generation.server;
   if (!server.Enabled) {
     server.State = server.DefaultHost->State = CVN_RUN_STOPPED;
@@ -42,20 +47,17 @@ bool assemble(Generation& generation) {
     return true;
   }
   const ServerClass& kind = classOf(server);
-  Problem problem;
   // Checked ahead of the service, so that no script has run for a server that can't start.
   if (kind.routesHosts && !VirtualHosts().build(server, problem)) {
     std::printf("[cvn] server '%s' virtual host config invalid: %s\n", server.Name, problem.text());
     return false;
   }
-  if (!startScripts(servingHostsOf(server), kind)) return false;
+  if (!startScripts(servingHostsOf(server), kind, problem)) return false;
   if (isCustom(server)) {
     std::printf("[cvn] server '%s' custom ready (manual assembly)\n", server.Name);
     return true;
   }
-  if (assembleService(generation, Sockets::kBind, problem)) return true;
-  std::printf("[cvn] %s\n", problem.text());
-  return false;
+  return assembleService(generation, Sockets::kBind, problem) || print(problem);
 }
 
 }  // namespace cvn

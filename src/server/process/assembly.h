@@ -9,8 +9,8 @@
 
 namespace cvn {
 
-// Loads and initialises the scripts, builds the class's state and binds its listener. Prints why
-// not; the generation is then only good for retiring.
-bool assemble(Generation& generation);
+// Loads and initialises the scripts, builds the class's state and binds its listener. Prints and
+// says why not; the generation is then only good for retiring.
+bool assemble(Generation& generation, Problem& problem);
 
 }  // namespace cvn

@@ -65,7 +65,7 @@ class Process {
   // For the console, and for whoever looks at a window.
   Failed complain(cstr line, cstr shown) {
     std::printf("[cvn] %s\n", line);
-    windows_.showFailure(shown);
+    windows_.showFailure(shown, *problem_.text() ? problem_.text() : line);
     windows_.close();
     return {};
   }
@@ -111,7 +111,9 @@ class Process {
   }
 
   bool startServers() {
-    auto assembles = [](const GenerationRef& generation) { return assemble(*generation); };
+    auto assembles = [&](const GenerationRef& generation) {
+      return assemble(*generation, problem_);
+    };
     return createGenerations() &&
            SecretFiles::ofProcess().hide(SecretNames::collect(config_, {})) &&
            std::ranges::all_of(generations_, assembles) && publishAll();
@@ -188,6 +190,7 @@ class Process {
 
   Config& config_;
   AppWindows& windows_;
+  Problem problem_;
   znetengine* engine_ = nullptr;
   const Vector<GenerationRef>& generations_ = registry::topology().servers;
 };

@@ -13,7 +13,7 @@ bool compile(CVN_HostInfo& host, Snapshot& snapshot, Problem& problem) {
   if (!hasScript(host)) {
     return problem.set("class '%s' host '%s' requires devfile", host.Server->Class, host.Name);
   }
-  ScriptRef script = loadScript(&host, snapshot.read(host.DevFile));
+  ScriptRef script = loadScript(&host, snapshot.read(host.DevFile), problem);
   if (!script) return problem.set("host '%s' script compile failed", host.Name);
   if (kind.name == "ws" && !script->entries.WsText && !script->entries.WsBinary) {
     return problem.set("ws host '%s' requires script exporting WsText/WsBinary", host.Name);

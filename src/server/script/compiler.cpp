@@ -38,11 +38,12 @@ constexpr cstr kExitHandlers = R"(
 )";
 
 // The compiler says of any file that it can't open that there is none.
-void printDiagnostic(void* stream, cstr message) {
+void printDiagnostic(void* latest, cstr message) {
   if (int code = errno; platform::isShortage(code)) {
-    std::fprintf(static_cast<FILE*>(stream), "[tcc] %s\n", platform::errorText(code));
+    std::fprintf(stderr, "[tcc] %s\n", platform::errorText(code));
   }
-  std::fprintf(static_cast<FILE*>(stream), "[tcc] %s\n", message);
+  std::fprintf(stderr, "[tcc] %s\n", message);
+  if (latest) static_cast<Problem*>(latest)->set("%s", message);
 }
 
 int addIncludeDirectory(TCCState* compiler, cstr directory) {
@@ -70,6 +71,10 @@ bool addLibraryDirectories(TCCState* compiler, cstr list) {
   return addDirectories(compiler, list, tcc_add_library_path);
 }
 
+void keepDiagnostics(TCCState* compiler, Problem* latest) {
+  tcc_set_error_func(compiler, latest, printDiagnostic);
+}
+
 bool compileFile(TCCState* compiler, cstr file) {
   tcc_set_options(compiler, "-x c");
   errno = 0;  // For printDiagnostic.
@@ -83,7 +88,7 @@ using namespace cvn;
 TCCState* cvnCreateTCC() {
   TCCState* compiler = tcc_new();
   if (!compiler) return nullptr;
-  tcc_set_error_func(compiler, stderr, printDiagnostic);
+  keepDiagnostics(compiler, nullptr);
   tcc_set_options(compiler, "-g");  // For crash reports. It has to come first.
   tcc_set_lib_path(compiler, "/tcc/lib");
   tcc_add_library_path(compiler, "/tcc/lib");

@@ -4,6 +4,7 @@
 #include <libtcc.h>
 
 #include "cvnbase.h"
+#include "server/config/problem.h"
 #include "zrt/core/owned.h"
 
 namespace cvn {
@@ -15,6 +16,9 @@ using Compiler = zrt::Handle<TCCState, cvnDestroyTCC>;
 // application directory, and one that doesn't exist is skipped.
 bool addIncludeDirectories(TCCState* compiler, cstr list);
 bool addLibraryDirectories(TCCState* compiler, cstr list);
+
+// Also keeps the latest diagnostic in `latest`, until that is replaced by another or null.
+void keepDiagnostics(TCCState* compiler, Problem* latest);
 
 // Whatever the file's name ends in, it is C.
 bool compileFile(TCCState* compiler, cstr file);

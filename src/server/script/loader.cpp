@@ -1,6 +1,5 @@
 // From a host's settings to its compiled script, with a line on the console for each outcome.
 #include <cinttypes>
-#include <cstdarg>
 #include <cstdio>
 
 #include "server/script/script.h"
@@ -30,36 +29,41 @@ Compiler createCompiler(const CVN_HostInfo& host, cstr path) {
   return compiler;
 }
 
-[[gnu::format(printf, 1, 2)]] ScriptRef failLoad(cstr format, ...) {
-  va_list arguments;
-  va_start(arguments, format);
-  std::vprintf(format, arguments);
-  va_end(arguments);
-  return nullptr;
-}
-
 }  // namespace
 
-ScriptRef loadScript(CVN_HostInfo* host) { return loadScript(host, readAppFile(host->DevFile)); }
+ScriptRef loadScript(CVN_HostInfo* host) {
+  Problem printed;
+  return loadScript(host, readAppFile(host->DevFile), printed);
+}
 
-ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source) {
+ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source, Problem& problem) {
   Owned<char> resolved = host->DevFile ? resolveAppPath(host->DevFile) : nullptr;
   cstr path = resolved.get();
   if (!path) return nullptr;
-  if (!source) return failLoad("[cvn] script read failed: %s\n", path);
+  problem = {};
+  auto fail = [&](cstr what) -> ScriptRef {
+    std::printf("[cvn] %s: %s\n", what, path);
+    if (!*problem.text()) problem.set("%s: %s", what, path);  // Else the compiler has said more.
+    return nullptr;
+  };
+  if (!source) return fail("script read failed");
   Compiler compiler = createCompiler(*host, path);
-  if (!compiler) return failLoad("[cvn] tcc create failed\n");
+  if (!compiler) return fail("tcc create failed");
+  TCCState* state = compiler.get();
+  keepDiagnostics(state, &problem);
 
   // The compiler is to read what the caller has read, under the name that its messages show.
   if (!tcc_vfs_mount_memory(path, source.content.Data, source.content.Size)) {
-    return failLoad("[cvn] script vfs mount failed\n");
+    return fail("script vfs mount failed");
   }
-  bool compiled = compileFile(compiler.get(), path);
+  bool compiled = compileFile(state, path);
   tcc_vfs_unmount(path);
-  if (!compiled) return failLoad("[cvn] script compile failed: %s\n", path);
+  if (!compiled) return fail("script compile failed");
 
   ScriptRef script = Script::link(host, std::move(compiler));
-  if (!script) return failLoad("[cvn] script relocate failed: %s\n", path);
+  if (!script) return fail("script relocate failed");
+  keepDiagnostics(state, nullptr);
+  problem = {};  // Warnings are none.
   std::printf("[cvn] script loaded: %s (%.1f KB gen %" PRIu64 ")\n", path,
               source.content.Size / 1024.0, script->number);
   return script;

@@ -112,8 +112,9 @@ class Script {
 // Compiles the host's DevFile, from disk or from the app pack, and prints how that went. Null for a
 // failure and for a host without one. The host's Runtime is left alone.
 ScriptRef loadScript(CVN_HostInfo* host);
-// The same with a source that the caller has read; one that is empty-handed fails the load.
-ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source);
+// The same with a source that the caller has read; one that is empty-handed fails the load. The
+// problem is what has been printed and tells most.
+ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source, Problem& problem);
 
 // Makes `script`, which may be null, the host's current one. Returns the one before, retired.
 ScriptRef publishScript(CVN_HostInfo* host, ScriptRef script);

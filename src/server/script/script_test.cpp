@@ -148,7 +148,7 @@ TEST_F(ScriptHost, SaysWhyALoadFailed) {
   string endless(1023, 'x');
   host.DevLib = endless.c_str();
   EXPECT_FALSE(load(""));
-  EXPECT_EQ(printed, "[cvn] tcc create failed\n");
+  EXPECT_EQ(printed, "[cvn] tcc create failed: " + path + "\n");
   host.DevFile = "no/such.c";
   EXPECT_FALSE(load());
   EXPECT_EQ(printed, "[cvn] script read failed: " + string(cvnAppPath()) + "/no/such.c\n");
@@ -208,7 +208,8 @@ TEST_F(ScriptHost, CompilesFromTheAppPack) {
     host.DevInc = list.c_str();
     EXPECT_TRUE(load()) << printed;
   }
-  EXPECT_FALSE(loadScript(&host, AppFile{}));
+  Problem problem;
+  EXPECT_FALSE(loadScript(&host, AppFile{}, problem));
   unloadAppPack();
   unmountAll();
 }

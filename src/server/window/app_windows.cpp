@@ -91,8 +91,8 @@ void AppWindows::showSites() {
   post<&AppWindows::loadSites>();
 }
 
-void AppWindows::showFailure(cstr message) {
-  if (!thread_ || !(failurePage_ = failurePage(message))) return;
+void AppWindows::showFailure(cstr message, cstr reason) {
+  if (!thread_ || !(failurePage_ = failurePage(message, reason))) return;
   ++stoppingWindows_;  // Until loadFailure() has counted them.
   post<&AppWindows::loadFailure>();
   zdeadline end = zrtDeadlineAfter(kFailureShown);

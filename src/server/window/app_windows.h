@@ -24,7 +24,7 @@ class AppWindows {
   // The servers are running.
   void showSites();
   // They never will be. Returns when the user has seen it.
-  void showFailure(cstr message);
+  void showFailure(cstr message, cstr reason);
   void close();
   // After close(), with all else done. A process that has shown windows ends here: the toolkit's
   // exit handlers abort on any thread but its own.

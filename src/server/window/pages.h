@@ -7,7 +7,7 @@ namespace cvn {
 
 extern const cstr kLoadingPage;
 
-// The message appears as text. Null without memory.
-zrt::Owned<char> failurePage(cstr message);
+// Both appear as text. The reason is what the console got. Null without memory.
+zrt::Owned<char> failurePage(cstr message, cstr reason);
 
 }  // namespace cvn

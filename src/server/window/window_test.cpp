@@ -37,8 +37,10 @@ TEST(AppWindow, SettingsAreHeldToTheirRanges) {
   EXPECT_TRUE(settings.developerTools);
 }
 
-TEST(AppWindow, ShowsAFailuresMessageAsText) {
-  EXPECT_NE(string(failurePage("<b>&").get()).find(">&lt;b&gt;&amp;</pre>"), string::npos);
+TEST(AppWindow, ShowsAFailuresMessageAndReasonAsText) {
+  string page = failurePage("<b>&", "a.c:1: <i>").get();
+  EXPECT_NE(page.find(">&lt;b&gt;&amp;</pre>"), string::npos);
+  EXPECT_NE(page.find(">a.c:1: &lt;i&gt;</pre>"), string::npos);
 }
 
 TEST(AppWindow, GivesEachDownloadAFileOfItsOwnInTheFolder) {
