@@ -14,27 +14,19 @@ add_dependencies(server build_stamp)
 set_source_files_properties(src/server/process/banner.cpp PROPERTIES
   INCLUDE_DIRECTORIES ${generated})
 
-# link_statically(<library>...), so that the executable needs nothing but the C library.
-function(link_statically)
-  foreach(name ${ARGN})
-    find_library(STATIC_${name} lib${name}.a REQUIRED)
-    target_link_libraries(server PUBLIC ${STATIC_${name}})
-  endforeach()
-endfunction()
-
 # add_extension(<name> MACROS … HEADERS … [LIBRARIES …] [LEAVE_OUT …]): offers a library to scripts.
 # They get its headers, the macros defined as 1, and every function that the headers declare except
 # those whose names begin with a word of LEAVE_OUT. The order of the calls is that of the registry.
 function(add_extension name)
   cmake_parse_arguments(PARSE_ARGV 1 its "" "" "MACROS;HEADERS;LIBRARIES;LEAVE_OUT")
-  link_statically(${its_LIBRARIES})
+  link_statically(server ${its_LIBRARIES})
   string(JOIN "," entry ${its_MACROS} : ${its_HEADERS} : ${its_LEAVE_OUT})
   set(extensions ${extensions} ${name}:${entry} PARENT_SCOPE)
   set(extension_headers ${extension_headers} ${its_HEADERS} PARENT_SCOPE)
 endfunction()
 
 target_link_libraries(server PUBLIC libraries)
-link_statically(lzma)
+link_statically(server lzma)
 
 add_extension(sqlite
   MACROS CVN_USE_SQLITE

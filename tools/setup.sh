@@ -2,14 +2,14 @@
 # project's root.
 
 BUILD_PACKAGES=(g++ binutils cmake ninja-build python3 tcc libtcc-dev liblzma-dev libsqlite3-dev
-  libboost-context-dev libre2-dev zlib1g-dev libqrcodegen-dev libmd4c-dev libmd4c-html0-dev)
-TEST_PACKAGES=(libgtest-dev libssl-dev openssl ca-certificates pkgconf python3-h11
-  python3-cryptography-vectors gnutls-bin valgrind clang-format-14 python3-websockets zbar-tools)
+  pkgconf libboost-context-dev libre2-dev zlib1g-dev libqrcodegen-dev libmd4c-dev libmd4c-html0-dev)
+TEST_PACKAGES=(libgtest-dev libssl-dev openssl ca-certificates python3-h11
+  python3-cryptography-vectors gnutls-bin valgrind clang-format python3-websockets zbar-tools)
 TEST_PACKAGES+=(libwebkit2gtk-4.1-0 xvfb xdotool)  # For app windows.
 TEST_PACKAGES+=(microsocks tinyproxy-bin)  # Real proxies to tunnel through.
 TEST_PACKAGES+=(python3-jwt python3-cryptography python3-botocore)  # To check signatures.
 TEST_PACKAGES+=(pebble curl iproute2 strace)  # A real ACME server, and the means to test with it.
-FUZZ_PACKAGES=(clang-14 libclang-rt-14-dev)
+FUZZ_PACKAGES=(clang libclang-rt-dev)
 BENCH_PACKAGES=(nginx-light wrk curl openssl libuv1-dev rapidjson-dev libabsl-dev
   libhttp-parser-dev libctemplate-dev libwebsockets-dev libspdlog-dev)
 
@@ -39,7 +39,7 @@ build() {
   local variant=$1 directory options=()
   shift
   directory=$(build_directory "$variant")
-  [[ $variant != fuzz ]] || options=(-DCMAKE_C_COMPILER=clang-14 -DCMAKE_CXX_COMPILER=clang++-14)
+  [[ $variant != fuzz ]] || options=(-DCMAKE_C_COMPILER=clang -DCMAKE_CXX_COMPILER=clang++)
   # Configured again when a target is unknown: its packages may have arrived since the last time.
   if ! ninja -C "$directory" -t query "$@" &>/dev/null; then
     cmake -S . -B "$directory" -G Ninja --log-level=WARNING -DVARIANT="$variant" "${options[@]}"

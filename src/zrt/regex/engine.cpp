@@ -20,6 +20,9 @@ namespace {
 
 using std::string_view;
 
+// Newer versions of RE2 take Abseil's string view, which doesn't convert from the standard one.
+re2::StringPiece piece(string_view text) { return {text.data(), text.size()}; }
+
 RE2::Options optionsWith(int64 memory) {
   RE2::Options options(RE2::Quiet);
   options.set_max_mem(memory);
@@ -86,8 +89,8 @@ class Source {
   std::vector<size_t> added_;
 };
 
-// RE2 quotes the piece that is wrong, but not its place. That piece ends the shortest beginning of
-// the pattern which has the same fault.
+// RE2 quotes the piece that is wrong, but not its place. That piece is the last of its kind in the
+// shortest beginning of the pattern which has the same fault.
 size_t offsetOfFault(const RE2& failed) {
   const string_view pattern = failed.pattern();
   const RE2::ErrorCode code = failed.error_code();
@@ -99,12 +102,12 @@ size_t offsetOfFault(const RE2& failed) {
   size_t tooShort = 0, enough = pattern.size();
   while (enough - tooShort > 1) {
     const size_t size = (tooShort + enough) / 2;
-    const RE2 attempt(pattern.substr(0, size), optionsWith(1));  // Stops after parsing.
+    const RE2 attempt(piece(pattern.substr(0, size)), optionsWith(1));  // Stops after parsing.
     bool same =
         attempt.error_code() == code && (quotesAll || attempt.error_arg() == failed.error_arg());
     (same ? enough : tooShort) = size;
   }
-  return enough - std::min(enough, quotesAll ? 1 : failed.error_arg().size());
+  return pattern.substr(0, enough).rfind(quotesAll ? ")" : failed.error_arg());
 }
 
 Failed reportFault(const RE2& failed, const Source& source) {
@@ -148,7 +151,7 @@ zregexresult Program::search(string_view text, size_t start, Anchor anchor,
   constexpr RE2::Anchor kAnchors[] = {RE2::UNANCHORED, RE2::ANCHOR_START, RE2::ANCHOR_BOTH};
   zstrview whole;
   if (mayCutCharacters_ && captures.empty()) captures = {&whole, 1};
-  while (compiled_->Match(text, start, text.size(), kAnchors[size_t(anchor)],
+  while (compiled_->Match(piece(text), start, text.size(), kAnchors[size_t(anchor)],
                           reinterpret_cast<re2::StringPiece*>(captures.data()), captures.size())) {
     if (!mayCutCharacters_ || captures[0].Size != 0) return ZREGEX_MATCH;
     const size_t at = captures[0].Data - text.data();
@@ -178,7 +181,7 @@ bool Sieve::sift(string_view text, Vector<uint32>& hits) const try {
   std::vector<int> found;
   RE2::Set::ErrorInfo outcome{RE2::Set::kNoError};
   if (!compiled_) return false;
-  if (!compiled_->Match(text, &found, &outcome)) return outcome.kind == RE2::Set::kNoError;
+  if (!compiled_->Match(piece(text), &found, &outcome)) return outcome.kind == RE2::Set::kNoError;
   std::ranges::sort(found);
   for (int index : found) hits.pushReserved(index);
   return true;
