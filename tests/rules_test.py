@@ -34,7 +34,7 @@ def is_product(path):
 
 class Rules(unittest.TestCase):
     def test_sources_are_formatted(self):
-        result = subprocess.run(["clang-format-14", "-n", *SOURCES], capture_output=True, text=True)
+        result = subprocess.run(["clang-format", "-n", *SOURCES], capture_output=True, text=True)
         self.assertEqual(set(re.findall(r"^(\S+?):\d+:\d+: warning", result.stderr, re.M)), set())
 
     def test_one_header_includes_all_of_the_runtime(self):

@@ -4,7 +4,8 @@ import random
 import ssl
 import unittest
 
-import websockets
+from websockets.exceptions import ConnectionClosed
+from websockets.legacy.client import connect  # The interface that versions 10 to 15 have.
 
 from harness import UPGRADE, Client, frame, request, upgrade
 from reloading import ReloadTest, secure, trusting
@@ -42,7 +43,7 @@ class WebSockets(ReloadTest):
     def talk(self, conversation, tls=None):
         async def run():
             address = f"wss://127.0.0.1:{self.tls_port}" if tls else f"ws://127.0.0.1:{self.port}"
-            async with websockets.connect(address, ssl=tls) as ws:
+            async with connect(address, ssl=tls) as ws:
                 self.assertEqual(await ws.recv(), "default")
                 await conversation(ws)
 
@@ -62,7 +63,7 @@ class WebSockets(ReloadTest):
         self.assertEqual((ws.close_code, ws.extensions), (1001, []))
 
     async def expect_end(self, ws, message, code):
-        with self.assertRaises(websockets.ConnectionClosed):
+        with self.assertRaises(ConnectionClosed):
             await ws.send(message)
             await ws.recv()
         self.assertEqual(ws.close_code, code)

@@ -30,7 +30,8 @@ def make_identity(folder):
     """The certificate and key of all the services here, and the root to trust for them."""
     identity = Identity(folder / "service.crt", folder / "service.key", folder / "root.crt")
     new = "req -x509 -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256".split()
-    openssl(*new, "-subj", "/CN=root", "-keyout", folder / "root.key", "-out", identity.root)
+    openssl(*new, "-subj", "/CN=root", "-keyout", folder / "root.key", "-out", identity.root,
+            "-addext", "keyUsage=keyCertSign")  # Python's clients insist on it since 3.13.
     openssl(*new, "-subj", "/CN=services", "-keyout", identity.key, "-out", identity.certificate,
             "-CA", identity.root, "-CAkey", folder / "root.key",
             "-addext", "basicConstraints=CA:FALSE",

@@ -101,10 +101,10 @@ TEST_P(Ciphers, GcmMatchesPublishedVectors) {
 
 TEST_P(Ciphers, ChaCha20AndPoly1305MatchPublishedVectors) {
   for (auto& one : publishedCases("ciphers/ChaCha20/rfc7539.txt", "count")) {
-    std::string text = one["plaintext"];
-    ASSERT_TRUE(zrtChaCha20(one["key"].data(), one["nonce"].data(),
-                            one.number("initial_block_counter"), text.data(), text.data(),
-                            text.size()));
+    std::string text = one["plaintext"], nonce = one["nonce"];
+    nonce.insert(0, 12 - nonce.size(), 0);  // Some editions count the first word to the counter.
+    ASSERT_TRUE(zrtChaCha20(one["key"].data(), nonce.data(), one.number("initial_block_counter"),
+                            text.data(), text.data(), text.size()));
     EXPECT_EQ(text, one["ciphertext"]);
   }
   for (auto& one : publishedCases("poly1305/rfc7539.txt", "count")) {

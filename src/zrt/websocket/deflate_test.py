@@ -5,11 +5,12 @@ import random
 import socket
 import sys
 
-import websockets
 from websockets.extensions.permessage_deflate import (
     ClientPerMessageDeflateFactory,
     ServerPerMessageDeflateFactory,
 )
+from websockets.legacy.client import connect  # The interface that versions 10 to 15 have.
+from websockets.legacy.server import serve
 
 PROBE = f"{sys.argv[1]}/websocket_probe"
 
@@ -34,7 +35,7 @@ async def start_probe(listener, *arguments):
 async def our_server(listener, ours, theirs, forget):
     probe = await start_probe(listener)
     offer = ClientPerMessageDeflateFactory(forget, forget, ours, theirs)
-    ws = await websockets.connect("ws://peer/", sock=listener.accept()[0], extensions=[offer])
+    ws = await connect("ws://peer/", sock=listener.accept()[0], extensions=[offer])
     await converse(ws, probe, ours, theirs)
 
 
@@ -43,12 +44,12 @@ async def our_client(listener, ours, theirs, forget):
     offer += "; client_no_context_takeover; server_no_context_takeover" * forget
     arrived = asyncio.Queue()
 
-    async def serve(ws):
+    async def keep(ws):
         await arrived.put(ws)
         await ws.wait_closed()
 
     unlimited = ServerPerMessageDeflateFactory()
-    async with websockets.serve(serve, sock=listener, extensions=[unlimited]):
+    async with serve(keep, sock=listener, extensions=[unlimited]):
         probe = await start_probe(listener, offer)
         await converse(await arrived.get(), probe, ours, theirs)
 
