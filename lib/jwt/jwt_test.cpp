@@ -82,6 +82,12 @@ TEST_F(Jwt, RefusesWhatIsNoGoodToken) {
   auto malformed = [](cstr message) { return error(ZJWT_ERROR_MALFORMED, message); };
   auto mismatch = [](cstr message) { return error(ZJWT_ERROR_ALG_MISMATCH, message); };
   const std::string good = takeText(zjwtHs256(parse("{}").get(), "secret", 0));
+  auto sign = [](std::string_view claims) {
+    std::string text = base64Url(kHs256) + "." + base64Url(claims), mac(32, '\0');
+    jwt::computeMac(*jwt::algorithmNamed("HS256"), "secret", text,
+                    reinterpret_cast<uint8*>(mac.data()));
+    return text + "." + base64Url(mac);
+  };
   const struct {
     std::string token;
     std::string expected;
@@ -103,9 +109,10 @@ TEST_F(Jwt, RefusesWhatIsNoGoodToken) {
       {forge(R"({"kid":")" + std::string(256, 'k') + "\"}"),
        error(ZJWT_ERROR_PARSE, "kid too long (>= 256)")},
       {forge("{"), error(ZJWT_ERROR_PARSE, "header JSON parse failed")},
-      {forge(kHs256, R"({"a":1,"a":2})"), error(ZJWT_ERROR_PARSE, "claims JSON parse failed")},
-      {forge(kHs256, "1"), malformed("claims must be a JSON object")},
-      {forge(kHs256, R"({"exp":1})"), error(ZJWT_ERROR_EXPIRED, "token expired")},
+      {sign(R"({"a":1,"a":2})"), error(ZJWT_ERROR_PARSE, "claims JSON parse failed")},
+      {sign("1"), malformed("claims must be a JSON object")},
+      {sign(R"({"exp":1})"), error(ZJWT_ERROR_EXPIRED, "token expired")},
+      {forge(kHs256, "["), error(ZJWT_ERROR_SIGNATURE, "HS256 signature size mismatch")},
       {good + "=", malformed("base64url decode: invalid character")},
       {good + "AA", malformed("base64url decode: invalid length")},
       {good + ".", malformed("invalid token format")},

@@ -95,7 +95,7 @@ void zjwtJwksFree(zjwtjwks* set) { destroy(set); }
 zvalue* zjwtVerifyJwks(cstr text, const zjwtjwks* set, const zjwtcheck* check) {
   if (!text || !set) return kErrors.fail(ZJWT_ERROR_ARGUMENT, "zjwtVerifyJwks: null argument");
   Token token;
-  if (!token.open(text, check)) return nullptr;
+  if (!token.open(text)) return nullptr;
   if (token.algorithm->family == Family::kHmac) {
     return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH,
                         "JWKS verification only accepts RS*/ES* algorithms");
@@ -106,5 +106,5 @@ zvalue* zjwtVerifyJwks(cstr text, const zjwtjwks* set, const zjwtcheck* check) {
     return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH, "token alg family does not match JWKS key type");
   }
   if (!key->hasSigned(token)) return kErrors.fail(ZJWT_ERROR_SIGNATURE, "JWKS signature mismatch");
-  return token.claims.release();
+  return token.claims(check).release();
 }

@@ -35,8 +35,8 @@ ValuePtr readHeader(const Segments& segments) {
   return readJson(segments.header, "header JSON parse failed");
 }
 
-ValuePtr readClaims(const Segments& segments) {
-  return readJson(segments.claims, "claims JSON parse failed");
+ValuePtr readClaims(std::string_view segment) {
+  return readJson(segment, "claims JSON parse failed");
 }
 
 const Algorithm* algorithmOf(const zvalue* header) {
@@ -50,18 +50,21 @@ bool readKeyId(const zvalue* header, std::string_view& keyId) {
 
 }  // namespace
 
-bool Token::open(std::string_view text, const zjwtcheck* check) {
+bool Token::open(std::string_view text) {
   Segments segments;
   if (!split(text, segments)) return false;
   header = readHeader(segments);
   if (!header || !readKeyId(header.get(), keyId)) return false;
   algorithm = algorithmOf(header.get());
   if (!algorithm) return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH, "unknown alg in header");
-  claims = readClaims(segments);
-  if (!claims || !zjwtClaimsValid(claims.get(), check)) return false;
   signedPart = segments.signedPart;
   signatureIsCanonical = !hasSpareBits(segments.signature);
   return decodeBase64Url(segments.signature, signature);
+}
+
+ValuePtr Token::claims(const zjwtcheck* check) const {
+  ValuePtr claims = readClaims(signedPart.substr(signedPart.find('.') + 1));
+  return claims && zjwtClaimsValid(claims.get(), check) ? std::move(claims) : nullptr;
 }
 
 }  // namespace zrt::jwt
@@ -72,7 +75,7 @@ using namespace zrt::jwt;
 zvalue* zjwtDecode(cstr token, int* algorithm) {
   Segments segments;
   if (!token || !split(token, segments)) return nullptr;
-  ValuePtr claims = readClaims(segments);
+  ValuePtr claims = readClaims(segments.claims);
   if (claims && algorithm) {
     IsolateError brokenHeader;
     ValuePtr header = readHeader(segments);

@@ -12,15 +12,18 @@ using fetch::ValuePtr;
 
 inline constexpr size_t kKeyIdLimit = 256;
 
-// A token that has passed every check but that of its signature.
+// A token on its way through a verification. What a stranger claims is read only once the signature
+// is known to be good, since it may be long.
 struct Token {
-  // The first half of every verification. The text must outlive this.
-  [[nodiscard]] bool open(std::string_view text, const zjwtcheck* check);
+  // The first step. The text must outlive this.
+  [[nodiscard]] bool open(std::string_view text);
+  // The last step: the claims, if they pass the check.
+  ValuePtr claims(const zjwtcheck* check) const;
 
-  ValuePtr header, claims;
+  ValuePtr header;
   const Algorithm* algorithm;
-  std::string_view keyId;  // Empty if there is none.
-  std::string_view signedPart;
+  std::string_view keyId;       // Empty if there is none.
+  std::string_view signedPart;  // The header, a dot and the claims.
   Bytes signature;
   // Nothing signs the signature's own spelling. If several were accepted, a changed character
   // would get a revoked token past a list of their texts.

@@ -60,10 +60,10 @@ zvalue* zjwtVerify(cstr text, cstr key, const zjwtcheck* check) {
   // An empty secret is a setting that somebody forgot, and everybody could sign with it.
   if (!text || !key || !*key) return kErrors.fail(ZJWT_ERROR_ARGUMENT, "zjwtVerify: null argument");
   Token token;
-  if (!token.open(text, check)) return nullptr;
+  if (!token.open(text)) return nullptr;
   bool isMac = token.algorithm->family == Family::kHmac;
   bool genuine = isMac ? checkMac(token, key) : checkSignature(token, key);
-  return genuine ? token.claims.release() : nullptr;
+  return genuine ? token.claims(check).release() : nullptr;
 }
 
 zjwtkey* zjwtKeyParse(cstr pem) {
@@ -86,11 +86,11 @@ void zjwtKeyFree(zjwtkey* key) { destroy(key); }
 zvalue* zjwtVerifyKey(cstr text, const zjwtkey* key, const zjwtcheck* check) {
   if (!text || !key) return kErrors.fail(ZJWT_ERROR_ARGUMENT, "zjwtVerifyKey: null argument");
   Token token;
-  if (!token.open(text, check)) return nullptr;
+  if (!token.open(text)) return nullptr;
   if (!key->suits(token)) {
     return kErrors.fail(ZJWT_ERROR_ALG_MISMATCH, "token alg family does not match cached key type");
   }
   if (!key->hasSigned(token))
     return kErrors.fail(ZJWT_ERROR_SIGNATURE, "cached key signature mismatch");
-  return token.claims.release();
+  return token.claims(check).release();
 }
