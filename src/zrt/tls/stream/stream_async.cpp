@@ -45,8 +45,9 @@ ztlsstream::Admission ztlsstream::admit(Owned<Waits::Waiter>& waiter) {
   const StreamWish& wish = waiter->wish;
   Lock lock(waits_.mutex);
   if (wish.reads() && events_.Read) return Admission::kPushes;
-  // Until the stream is detached, only the worker touches the plaintext.
-  if (state_ >= ZTLS_STREAM_CLOSED && (detached_ || !wish.take)) return Admission::kDecided;
+  // Until the stream is detached, only the worker touches the plaintext and knows of its end.
+  bool forWorker = wish.take || wish.kind == ZTLS_STREAM_WAIT_CLOSE;
+  if (state_ >= ZTLS_STREAM_CLOSED && (detached_ || !forWorker)) return Admission::kDecided;
   if (wish.sends() && requested(kClose)) return Admission::kClosing;
   if (waits_.size() + (sending_ != nullptr) >= config_.AsyncCountLimit) return Admission::kTooMany;
   if (wish.sends() && wish.payloadSize() > config_.AsyncBytesLimit - payloadBytes()) {
@@ -116,6 +117,8 @@ void ztlsstream::endSend(zfuturestate state) {
 // With the mutex held, unless the stream has ended. After an abort all is left to that end.
 zfuturestate ztlsstream::decide(const StreamWish& wish) const {
   if (wish.reads() && available_) return ZFUTURE_RESOLVED;
+  // Whoever waits for the close may want to end the engine next, so a failure is not enough.
+  if (wish.kind == ZTLS_STREAM_WAIT_CLOSE && !transportClosed_) return ZFUTURE_PENDING;
   ztlsstreamstate state = state_;
   if (state == ZTLS_STREAM_FAILED) return net::stateAfterClose(result_);
   bool closed = state == ZTLS_STREAM_CLOSED;

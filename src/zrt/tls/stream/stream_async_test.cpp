@@ -72,6 +72,18 @@ TEST_F(TlsFutures, AFailureFailsThemWithItsCause) {
   EXPECT_EQ(errorOf(stream), "TLS transport closed before authenticated shutdown");
 }
 
+// Only then can the engine be stopped.
+TEST_F(TlsFutures, AFailedStreamIsClosedOnceItsConnectionIs) {
+  config.Stream.CloseTimeout = 50'000;
+  connectNarrowly();
+  FuturePtr unread = send(pattern(1 << 20));
+  eventually([&] { return zrtTlsStreamPending(stream.get()) != 0; });
+  client.socket.send("This is no TLS record.");
+  EXPECT_EQ(endOf(receive().get()), ZFUTURE_FAILED);
+  EXPECT_EQ(endOf(wait(ZTLS_STREAM_WAIT_CLOSE).get()), ZFUTURE_FAILED);
+  EXPECT_EQ(zrtNetStreamState(zrtTlsStreamTransport(stream.get())), ZNET_STREAM_CLOSED);
+}
+
 TEST_F(TlsFutures, ACancelledReceiveTakesNoBytes) {
   connect();
   const std::string sent = pattern(300'000);
