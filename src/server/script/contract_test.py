@@ -1,5 +1,6 @@
 """What the public headers promise to scripts: every compiler takes them, every function in them can
 be called, and the script compiler lays their records out and passes them as the server's does."""
+import os
 import re
 import subprocess
 import sys
@@ -17,9 +18,20 @@ HEADERS = {str(path.relative_to(folder)): path
            for folder in (PROJECT / "include", PROJECT / "sdk") for path in folder.rglob("*.h")}
 FLAGS = [f"-I{PROJECT}/include", f"-I{PROJECT}/sdk"]
 INCLUDE_ALL = "".join(f'#include "{name}"\n' for name in sorted(HEADERS))
-# Without comments, directives, and the private half of a single-header library.
-CODE = re.sub(r"/\*.*?\*/|^#if defined\(\w+_IMPLEMENTATION.*?^#endif|^#.*?$", "",
-              "".join(path.read_text() for path in HEADERS.values()), flags=re.S | re.M)
+
+
+def code_of(folder):
+    """Without comments, directives, and the private half of a single-header library."""
+    return re.sub(r"/\*.*?\*/|^#if defined\(\w+_IMPLEMENTATION.*?^#endif|^#.*?$", "",
+                  "".join(path.read_text() for path in (PROJECT / folder).rglob("*.h")),
+                  flags=re.S | re.M)
+
+
+def functions(code):
+    return re.findall(r"\bZRT_API\b[^;(]*?\(?(\w+)\)?\(", code)
+
+
+CODE = code_of("include") + code_of("sdk")
 # Name and members of each record and enumeration that is defined in full.
 TYPES = {name: members for name, members in
          re.findall(r"\b(?:struct|union|enum) (\w+) \{((?:[^{}]|\{[^{}]*\})*)\}", CODE)}
@@ -67,7 +79,7 @@ class Contract(unittest.TestCase):
             list(pool.map(lambda command: self.output_of(*command), commands))
 
     def test_every_declared_function_links(self):
-        names = re.findall(r"\bZRT_API\b[^;(]*?\(?(\w+)\)?\(", CODE)
+        names = functions(CODE)
         self.assertIn("zrtVersion", names)
         table = "".join(f"(void*)&{name},\n" for name in names)
         self.assertEqual([f"{len(names)}"], self.run_script(INCLUDE_ALL + f"""
@@ -77,6 +89,14 @@ class Contract(unittest.TestCase):
               for (int i = 0; i < sizeof all / sizeof *all; ++i) found += all[i] != NULL;
               printf("%d\\n", found);
             }}"""))
+
+    @unittest.skipIf(os.environ.get("CVN_VARIANT", "plain") != "plain", "sanitizers link their own")
+    def test_a_program_links_with_all_that_include_offers(self):
+        table = ", ".join(f"(void*)&{name}" for name in functions(code_of("include")))
+        (self.folder / "all.c").write_text(
+            f"{INCLUDE_ALL}void* all[] = {{{table}}};\nint main(void) {{ return 0; }}")
+        libraries = self.output_of("pkgconf", "--libs", BUILD / "zrt.pc").split()
+        self.output_of("gcc", *FLAGS, self.folder / "all.c", *libraries, "-o", self.folder / "all")
 
     def test_both_compilers_agree_on_layouts(self):
         prints = "".join(f'printf("{name} %zu %zu\\n", sizeof({name}), __alignof__({name}));\n'
