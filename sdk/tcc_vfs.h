@@ -9,7 +9,7 @@
 
 #include <stdio.h>
 
-#include "zrt/core.h"
+#include "zrt.h"
 
 /* Adds a file, or replaces its content, from copies of the name and the data. 1 or 0. */
 ZRT_API int tcc_vfs_mount_memory(const char* sPath, const void* pData, size_t iSize);

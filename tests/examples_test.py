@@ -11,8 +11,8 @@ import ssl
 import subprocess
 import unittest
 
-from harness import (BUILD, MAY_LEAK, PATIENCE, PROJECT, Client, eventually, frame, post, request,
-                     upgrade)
+from harness import (BUILD, MAY_LEAK, PATIENCE, PLAIN, PROJECT, Client, eventually, frame, post,
+                     request, upgrade)
 from reloading import ReloadTest, secure
 
 P256 = "ec -pkeyopt ec_paramgen_curve:P-256"
@@ -63,7 +63,12 @@ class Examples(ReloadTest):
             self.assertEqual(json.loads(page.receive())[0]["text"], "<café> au lait")
         server.stop()
 
-        server = self.serve()
+        packed = self.folder / "packed/guestbook"
+        packed.parent.mkdir()
+        os.remove(self.program)
+        subprocess.run([BUILD / "cvn", "pack", self.site, "-o", packed], check=True)
+        (self.site / ".guestbook.db").rename(packed.with_name(".guestbook.db"))
+        server = self.launch(program=packed).wait_for("[cvn] running")
         client = server.connect()
         self.assertEqual(client.send(request("/", "HEAD")).read(with_body=False).status, 200)
         self.assertIn("<li>&lt;café&gt; au lait".encode(), client.get("/?x=1").body)
@@ -83,8 +88,9 @@ class Examples(ReloadTest):
         self.write("next.c", script + "mistake").rename(self.site / "site.c")
         server.wait_for("site.c:")
         self.assertIn(b"counts 2 visits.", client.get("/").body)
-        self.write("next.c", script.replace("is running", "has changed"))
-        (self.folder / "next.c").rename(self.site / "site.c")
+        self.write("next.c", script).rename(self.site / "site.c")
+        html = (self.site / "page.html").read_text().replace("is running", "has changed")
+        self.write("next.html", html).rename(self.site / "page.html")
         self.assertEqual(page.receive(), '"reload"')
         body = eventually(lambda: b"has changed" in (body := client.get("/").body) and body)
         self.assertNotIn(b"counts 1 visit.", body)
@@ -198,7 +204,8 @@ class Examples(ReloadTest):
         self.assertIn(b"<output", server.get("/").body)
         self.assertRegex(server.get("/load").body, rb"^\d+\.\d+ ")
 
-    def test_the_client_calls_with_a_signed_token(self):
+    def make_service(self):
+        """A socket that listens, and a context for TLS that ca.crt vouches for."""
         self.openssl(f"req -x509 -nodes -subj /CN=root -newkey {P256} -keyout ca.key -out ca.crt")
         self.openssl(f"req -x509 -nodes -subj /CN=api -newkey {P256} -keyout api.key -out api.crt "
                      "-CA ca.crt -CAkey ca.key -addext subjectAltName=IP:127.0.0.1 "
@@ -207,6 +214,34 @@ class Examples(ReloadTest):
         context.load_cert_chain(self.folder / "api.crt", self.folder / "api.key")
         service = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         service.settimeout(PATIENCE)
+        return service, context
+
+    @unittest.skipUnless(PLAIN, "a program would have to be linked with the sanitizer")
+    def test_a_program_fetches_without_the_server(self):
+        service, context = self.make_service()
+        source = PROJECT / "examples/fetch/fetch.c"
+        command = re.search(r"^ \*   (cc .*)$", source.read_text(), re.M)[1]
+        command = command.replace("../../build", str(BUILD)).replace("fetch.c", str(source))
+        subprocess.run(command, shell=True, check=True, cwd=self.folder)
+        url = f"https://127.0.0.1:{service.getsockname()[1]}"
+        program = subprocess.Popen(
+            [self.folder / "fetch", f"{url}/a?b", f"{url}/cut", url], stdout=subprocess.PIPE, text=True,
+            env=os.environ | {"SSL_CERT_FILE": str(self.folder / "ca.crt")})
+        # All are asked before the first is answered.
+        calls = [context.wrap_socket(service.accept()[0], server_side=True) for _ in range(3)]
+        answers = {"/a?b": b"Transfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n0\r\n\r\n",
+                   "/cut": b"Content-Length: 5\r\n\r\nhell", "/": b"Content-Length: 0\r\n\r\n"}
+        for call in calls:
+            call.sendall(b"HTTP/1.1 200 OK\r\n" + answers[call.recv(4096).decode().split()[1]])
+            call.close()
+        output = program.communicate(timeout=PATIENCE)[0]
+        self.assertEqual(sorted(output.splitlines()), [
+            "  TLS transport ended without close_notify", f"{url}/a?b: 200, 5 bytes",
+            f"{url}/cut: failed", f"{url}: 200, 0 bytes"])
+        self.assertEqual(program.returncode, 1)
+
+    def test_the_client_calls_with_a_signed_token(self):
+        service, context = self.make_service()
         port = self.reserve_port()
         host = {name: str(self.folder / file) for name, file in self.make_identity("own").items()}
         self.copy("client", upstream=f"https://127.0.0.1:{service.getsockname()[1]}/",
@@ -222,6 +257,19 @@ class Examples(ReloadTest):
                 self.assertEqual(client.rest(), b"")
         expected = hmac.digest(b"s" * 32, signed, "sha256")
         self.assertEqual(base64.urlsafe_b64decode(signature + b"="), expected)
+
+    def test_the_client_checks_its_service_again_and_again(self):
+        service, context = self.make_service()
+        upstream = f"https://127.0.0.1:{service.getsockname()[1]}/"
+        self.copy("client", upstream=upstream, check_every=1)
+        server = self.serve(env=os.environ | {"API_SECRET": "s" * 32,
+                                              "SSL_CERT_FILE": str(self.folder / "ca.crt")})
+        for status in [404, 500]:
+            with context.wrap_socket(service.accept()[0], server_side=True) as call:
+                call.recv(4096)
+                call.sendall(b"HTTP/1.1 %d No\r\nContent-Length: 0\r\n\r\n" % status)
+            server.wait_for(f"{upstream} answers {status}\n")
+        service.close()
 
     def test_production(self):
         port = self.reserve_port()

@@ -1,6 +1,6 @@
 /* /relay asks another service over HTTPS, showing it a token that is signed with the secret in the
- * environment variable API_SECRET, and passes the answer on. The call blocks, so it runs in a pool
- * of threads and not on the network worker. */
+ * environment variable API_SECRET, and passes the answer on. A periodic job checks that the service
+ * works. These calls block, so they run in a pool of threads and not on the network workers. */
 #include <zacme.h>
 #include <zjwt.h>
 
@@ -9,6 +9,7 @@
 static ztaskpool* pool;
 static zstrview upstream; /* from cvn.json */
 static char* secret;
+static int64 period = 60000; /* milliseconds */
 
 static void printError(void) {
   for (const zerror* error = zrtGetError(); error; error = zrtErrorCause(error)) {
@@ -42,6 +43,26 @@ static ztaskoutcome relay(zcancel* cancel, ptr client, ztaskvalue* result) {
   return ZTASK_SUCCESS;
 }
 
+/* After a reload only the new version's timers go on, while a thread would work beside the new one
+ * for as long as the old version has clients. */
+static void checkLater(CVN_HostInfo* host);
+
+static ztaskoutcome check(zcancel* cancel, ptr host, ztaskvalue* result) {
+  zacmehttpresponse answer = {0};
+  if (ask(&answer)) printf("%s answers %d\n", upstream.Data, answer.iStatus);
+  zacmeHttpResponseUnit(&answer);
+  checkLater(host);
+  return ZTASK_SUCCESS;
+}
+
+static void startCheck(ptr host) {
+  zfuture* task = zrtTaskSubmit(pool, check, host, NULL);
+  if (!task) checkLater(host);
+  zrtFutureDestroy(task);
+}
+
+static void checkLater(CVN_HostInfo* host) { cvnTimerAfter(host, period, startCheck, host); }
+
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   if (!pathIs(request, "/relay")) return CVN_FALLBACK;
   if (request->head->MethodCode != ZHTTP_METHOD_GET) return refuse(request, 405, "use GET");
@@ -55,9 +76,11 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 
 void ServiceInit(CVN_HostInfo* host) {
   zrtValueGetString(zrtValueObjectGet(host->Server->Custom, TEXT("upstream")), &upstream);
+  zrtValueGetInt(zrtValueObjectGet(host->Server->Custom, TEXT("check_every")), &period);
   secret = zrtEnvGet("API_SECRET");
   if (!secret) puts("set API_SECRET");
   pool = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 4});
+  checkLater(host);
 }
 
 /* Waits for the calls that are under way. */

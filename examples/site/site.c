@@ -1,23 +1,11 @@
-/* A guestbook. Save this file while the server runs: the open pages show the change at once, and
- * the count of visits goes on. A mistake shows on the console, and the old version keeps serving.
- */
+/* A guestbook, with its page in page.html. Save either while the server runs: the open pages show
+ * the change at once, and the count of visits goes on. A mistake in this file shows on the console,
+ * and the old version keeps serving. */
 #include <sqlite3.h>
+#include <tcc_vfs.h>
 
 #include "live.h"
 #include "web.h"
-
-static const char kPage[] =
-    "<!DOCTYPE html><html lang=en><meta charset=utf-8><title>Corvane guestbook</title>"
-    "<meta name=viewport content='width=device-width, initial-scale=1'>"
-    "<link rel=icon href=/logo.svg><link rel=stylesheet href=/style.css>"
-    "<script src=/app.js defer></script>"
-    "<header><img src=/logo.svg alt='' width=56 height=56><h1>Corvane is running</h1></header>"
-    "<p>This page comes from <code>examples/site/site.c</code>. Change that file and save it: the "
-    "page follows, and still counts {$visits} {?visits == 1:visit:visits}. New notes appear in "
-    "every open window.</p>"
-    "<form><input name=text aria-label='Your note' placeholder='Leave a note' maxlength=500 "
-    "required><button>Sign</button></form><p id=status role=status></p>"
-    "<ul id=notes>{#foreach: notes}<li>{$text}<time>{$written}</time></li>{#end}</ul>";
 
 /* Requests arrive on several workers at once. A template and a pattern never change, but a
  * transaction is its connection's, so each worker has one of its own. */
@@ -154,16 +142,34 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 
 /* ---- Starting, reloading and stopping ---- */
 
+static char* pagePath;
 static ztime saved;
 
 static void reloadWhenSaved(ptr data) {
   CVN_HostInfo* host = data;
-  zfileinfo file;
-  if (zrtPathStat(host->DevFile, true, &file) && file.Changed != saved) {
+  zfileinfo script, html;
+  if (zrtPathStat(host->DevFile, true, &script) && zrtPathStat(pagePath, true, &html) &&
+      script.Changed + html.Changed != saved) {
     if (saved) cvnReloadHost(host);
-    saved = file.Changed;
+    saved = script.Changed + html.Changed;
   }
   cvnTimerAfter(host, 200, reloadWhenSaved, host);
+}
+
+/* zrtTemplateCompileFile reads only the disk. This also finds the file when the site is packed. */
+static ztemplate* openTemplate(const char* path) {
+  FILE* file = tcc_vfs_fopen(path, "r");
+  if (!file) return NULL;
+  zstrbuf text = {0};
+  char piece[4096];
+  for (size_t size; (size = fread(piece, 1, sizeof piece, file));) {
+    zrtStrBufAppend(&text, (zstrview){piece, size});
+  }
+  tcc_vfs_fclose(file);
+  ztemplate* compiled = zrtTemplateCompile(zrtStrBufView(&text));
+  if (!compiled) puts(zrtErrorMessage(zrtGetError()));
+  zrtStrBufFree(&text);
+  return compiled;
 }
 
 static bool openDatabase(const char* path, sqlite3** database) {
@@ -189,9 +195,10 @@ static void openDatabases(CVN_HostInfo* host) {
 
 void ServiceInit(CVN_HostInfo* host) {
   openDatabases(host);
-  page = zrtTemplateCompile(TEXT(kPage));
+  pagePath = zrtPathWithName(host->DevFile, "page.html");
+  page = openTemplate(pagePath);
+  if (!page) printf("%s can't be used\n", pagePath);
   routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
-  if (!page || !routes) puts(zrtErrorMessage(zrtGetError()));
   zrtMutexInit(&pagesLock);
   zrtPtrArrayInit(&pages);
 
@@ -215,5 +222,6 @@ void ServiceUnit(CVN_HostInfo* host) {
   zrtMutexUnit(&pagesLock);
   zrtPatternRelease(routes);
   zrtTemplateRelease(page);
+  zrtFree(pagePath);
   for (int i = 0; databases[i]; ++i) sqlite3_close(databases[i]);
 }
