@@ -114,7 +114,7 @@ class Examples(ReloadTest):
 
     def test_sockets(self):
         self.copy("sockets").serve()
-        _, lines, datagrams, messages, clock = self.ports
+        _, lines, datagrams, chat, clock = self.ports
         client = Client(lines).send(b"one\ntw")
         self.assertEqual(client.input.readline(), b"one\n")
         self.assertEqual(client.send(b"o\n").input.readline(), b"two\n")
@@ -122,7 +122,12 @@ class Examples(ReloadTest):
         udp.settimeout(PATIENCE)
         udp.sendto(b"three", ("127.0.0.1", datagrams))
         self.assertEqual(udp.recv(100), b"three")
-        self.assertEqual(Page(messages).send(frame(0x81, b"four")).receive(), "four")
+        members = [Page(chat) for _ in range(4)]
+        for member, name in zip(members, "abcd"):
+            member.send(frame(0x81, name.encode()))
+        members.pop().close()
+        members[1].send(frame(0x81, "né".encode()))
+        self.assertEqual([member.receive() for member in members], ["b: né"] * 3)
         self.assertRegex(Client(clock).rest(), rb"^\d{4}-.*Z\n$")
 
     def serve_with_web_h(self, procedure, **settings):

@@ -1,6 +1,7 @@
 /* /relay asks another service over HTTPS, showing it a token that is signed with the secret in the
  * environment variable API_SECRET, and passes the answer on. A periodic job checks that the service
  * works. These calls block, so they run in a pool of threads and not on the network workers. */
+#include <string.h>
 #include <zacme.h>
 #include <zjwt.h>
 
@@ -13,7 +14,9 @@ static int64 period = 60000; /* milliseconds */
 
 static void printError(void) {
   for (const zerror* error = zrtGetError(); error; error = zrtErrorCause(error)) {
-    printf("%s %s\n", zrtErrorMessage(error), zrtErrorData(error));
+    int32 code = zrtErrorSystemCode(error); /* below 0 it is one of getaddrinfo's */
+    printf("%s %s %s\n", zrtErrorMessage(error), zrtErrorData(error),
+           code > 0 ? strerror(code) : "");
   }
 }
 
@@ -49,7 +52,9 @@ static void checkLater(CVN_HostInfo* host);
 
 static ztaskoutcome check(zcancel* cancel, ptr host, ztaskvalue* result) {
   zacmehttpresponse answer = {0};
-  if (ask(&answer)) printf("%s answers %d\n", upstream.Data, answer.iStatus);
+  if (ask(&answer) && answer.iStatus >= 400) {
+    printf("%s answers %d\n", upstream.Data, answer.iStatus);
+  }
   zacmeHttpResponseUnit(&answer);
   checkLater(host);
   return ZTASK_SUCCESS;

@@ -1,6 +1,7 @@
 /* A "custom" server opens its own sockets. This one tells each caller the time and hangs up. */
 #include <cvnbase.h>
 #include <stdio.h>
+#include <string.h>
 
 static znetlistener* listener;
 
@@ -22,13 +23,19 @@ void ServiceInit(CVN_HostInfo* host) {
   CVN_ServerInfo* server = host->Server;
   znetlistenconfig config;
   zrtNetListenConfigInit(&config);
+  /* In a script that is reloaded, the new version opens the port while the old one still has it. */
+  config.ExclusiveAddress = false;
+  config.ReusePort = true;
   int64 port = 0; /* what this means is up to the script */
   zrtValueGetInt(zrtValueObjectGet(server->Custom, zrtStrView("port")), &port);
   if (zrtNetAddrParse(&config.Address, server->IP, port)) {
     listener = zrtNetListen(server->Engine, &config, &(znetlistenerevents){.Accept = accepted},
                             &(znetstreamevents){.Open = tellTime}, NULL);
   }
-  if (!listener) puts(zrtErrorMessage(zrtGetError()));
+  if (listener) return;
+  const zerror* error = zrtGetError();
+  int32 code = zrtErrorSystemCode(error);
+  printf("%s: %s\n", zrtErrorMessage(error), code ? strerror(code) : "check the address");
 }
 
 /* The server can't stop while a socket is open. */

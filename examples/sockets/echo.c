@@ -1,4 +1,4 @@
-/* Three echoes in one script. Each class of server calls the entry point that is its own. */
+/* Two echoes in one script. Each class of server calls the entry point that is its own. */
 #include <cvnbase.h>
 
 /* "tcp": whole lines. The start of an unfinished one stays in the buffer for the next call. Over
@@ -18,9 +18,4 @@ void EventData(CVN_HostInfo* host, CVN_StreamConn* connection, znetbuf* input) {
 /* "udp": a reply that finds no room is lost, as any datagram may be. */
 void EventDgram(CVN_HostInfo* host, znetudp* socket, const znetudpmessage* message) {
   zrtNetUdpSendTo(socket, &message->Remote, message->Data, message->Size);
-}
-
-/* "ws" */
-void WsText(CVN_HostInfo* host, zwsstream* ws, zstrview text) {
-  if (zrtWsStreamText(ws, text) != ZNET_RESULT_OK) zrtWsStreamAbort(ws);
 }

@@ -1,0 +1,70 @@
+/* "ws": a chat. A client's first message is its name, and the others go to everybody. */
+#include <cvnbase.h>
+#include <stdio.h>
+
+typedef struct member {
+  zwsstream* ws;
+  char name[40];
+} member;
+
+static zmutex lock; /* The clients are on several workers. */
+static zmap members;
+
+static zbytesview keyOf(zwsstream** ws) { return (zbytesview){(cbytes)ws, sizeof *ws}; }
+
+void WsOpen(CVN_HostInfo* host, zwsstream* ws) {
+  zrtMutexLock(&lock);
+  if (!zrtMapSet(&members, keyOf(&ws), &(member){ws})) zrtWsStreamAbort(ws);
+  zrtMutexUnlock(&lock);
+}
+
+void WsClose(CVN_HostInfo* host, zwsstream* ws, uint16 code, zstrview reason) {
+  zrtMutexLock(&lock);
+  zrtMapRemove(&members, keyOf(&ws));
+  zrtMutexUnlock(&lock);
+}
+
+static bool tell(zbytesview key, ptr value, ptr line) {
+  zwsstream* ws = ((member*)value)->ws;
+  bool ours = zrtNetWorkerIsCurrent(zrtWsStreamWorker(ws));
+  if (ours && zrtWsStreamText(ws, zrtStrView(line)) != ZNET_RESULT_OK) zrtWsStreamAbort(ws);
+  return true;
+}
+
+/* Only its own worker may write to a client, so each worker gets the line for its own. */
+static void tellOurs(znetworker* worker, ptr line) {
+  zrtMutexLock(&lock);
+  zrtMapVisit(&members, tell, line);
+  zrtMutexUnlock(&lock);
+  zrtFree(line);
+}
+
+void WsText(CVN_HostInfo* host, zwsstream* ws, zstrview text) {
+  char* line = NULL;
+  zrtMutexLock(&lock);
+  member* sender = zrtMapGet(&members, keyOf(&ws));
+  if (sender && sender->name[0]) {
+    line = zrtFormat("%s: %.*s", sender->name, (int)text.Size, text.Data);
+  } else if (sender && text.Size < sizeof sender->name) {
+    snprintf(sender->name, sizeof sender->name, "%.*s", (int)text.Size, text.Data);
+  } else {
+    zrtWsStreamClose(ws, ZWS_CLOSE_POLICY, zrtStrView("that name is too long"));
+  }
+  zrtMutexUnlock(&lock);
+  znetengine* engine = host->Server->Engine;
+  for (uint32 i = 0; line && i < zrtNetEngineWorkerCount(engine); ++i) {
+    char* copy = zrtStrDup(line);
+    if (!copy || !zrtNetEnginePost(engine, i, tellOurs, copy)) zrtFree(copy);
+  }
+  zrtFree(line);
+}
+
+void ServiceInit(CVN_HostInfo* host) {
+  zrtMutexInit(&lock);
+  zrtMapInit(&members, sizeof(member));
+}
+
+void ServiceUnit(CVN_HostInfo* host) {
+  zrtMapUnit(&members);
+  zrtMutexUnit(&lock);
+}
