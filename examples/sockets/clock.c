@@ -25,7 +25,7 @@ void ServiceInit(CVN_HostInfo* host) {
   zrtNetListenConfigInit(&config);
   /* In a script that is reloaded, the new version opens the port while the old one still has it. */
   config.ExclusiveAddress = false;
-  config.ReusePort = true;
+  config.ReuseAddress = config.ReusePort = true;
   int64 port = 0; /* what this means is up to the script */
   zrtValueGetInt(zrtValueObjectGet(server->Custom, zrtStrView("port")), &port);
   if (zrtNetAddrParse(&config.Address, server->IP, port)) {
