@@ -200,6 +200,6 @@ str zrtAcmeClientAccountPem(const zacmeclient* client) { return zacmeClientAccou
 void zrtAcmeGrantUnit(zacmeissuegrant* grant) {
   if (!grant) return;
   zrtFree(grant->sFullchainPem);
-  freeSecret(grant->sKeyPem);
+  common::freeSecretText(grant->sKeyPem);
   *grant = {};
 }

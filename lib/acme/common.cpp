@@ -1,7 +1,6 @@
 #include "acme/common.h"
 
 #include <cstdio>
-#include <cstring>
 
 #include "zrt/core/ascii.h"
 #include "zrt/environment.h"
@@ -38,12 +37,6 @@ void appendPercentEncoded(StringBuilder& out, std::string_view text) {
     bool unreserved = ascii::isAlnum(c) || c == '-' || c == '.' || c == '_' || c == '~';
     unreserved ? out.append(c) : out.appendFormat("%%%02X", static_cast<uint8>(c));
   }
-}
-
-void freeSecret(char* text) {
-  if (!text) return;
-  zrtSecureZero(text, std::strlen(text));
-  zrtFree(text);
 }
 
 }  // namespace zrt::acme

@@ -1,17 +1,20 @@
 // What all of the ACME library uses: its way to fail, its trace, and a few kinds of text.
 #pragma once
 
-#include "fetch/base64url.h"
+#include "common/base64url.h"
+#include "common/json.h"
+#include "common/secret.h"
 #include "fetch/exchange.h"
-#include "fetch/json.h"
 #include "zrt/core/error.h"
 
 namespace zrt::acme {
 
-using fetch::appendBase64Url;
-using fetch::appendJsonString;
-using fetch::Json;
-using fetch::JsonDocument;
+using common::appendBase64Url;
+using common::appendJsonString;
+using common::Json;
+using common::JsonDocument;
+using common::PemBlock;
+using common::SecretText;
 using fetch::Request;
 using fetch::Response;
 using text::StringBuilder;
@@ -46,9 +49,5 @@ inline void append(StringBuilder& out, std::initializer_list<std::string_view> p
 
 // Escapes all but the unreserved characters of a URL.
 void appendPercentEncoded(StringBuilder& out, std::string_view text);
-
-// A text on the heap that is wiped before it is freed.
-void freeSecret(char* text);
-using SecretText = Handle<char, freeSecret>;
 
 }  // namespace zrt::acme

@@ -53,20 +53,6 @@ bool readEcBlock(std::string_view pem, cstr label, zacmees256key& key) {
 
 namespace zrt::acme {
 
-bool PemBlock::read(std::string_view pem, cstr label) {
-  clear();
-  zpemblock block;
-  if (zrtPemFind(pem.data(), pem.size(), label, &block))
-    der_.reset(zrtPemDecodeNew(&block, &size_));
-  return der_ != nullptr;
-}
-
-void PemBlock::clear() {
-  if (der_) zrtSecureZero(der_.get(), size_);
-  der_.reset();
-  size_ = 0;
-}
-
 bool generate(zacmees256key& key) { return zrtP256KeyPair(key.Private, key.Public); }
 
 bool readPem(std::string_view pem, zacmees256key& key) {

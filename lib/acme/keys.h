@@ -12,24 +12,6 @@ namespace zrt::acme {
 
 using EcKey = crypto::Secret<zacmees256key>;
 
-// The content of a PEM block, which is wiped at the end.
-class PemBlock {
- public:
-  PemBlock() = default;
-  PemBlock(const PemBlock&) = delete;
-  ~PemBlock() { clear(); }
-
-  // The first block with the label.
-  [[nodiscard]] bool read(std::string_view pem, cstr label);
-  zbytesview der() const { return {der_.get(), size_}; }
-
- private:
-  void clear();
-
-  Owned<uint8> der_;
-  size_t size_ = 0;
-};
-
 [[nodiscard]] bool generate(zacmees256key& key);
 // From PKCS#8 or SEC 1.
 [[nodiscard]] bool readPem(std::string_view pem, zacmees256key& key);

@@ -25,7 +25,7 @@ bool decodeBase64Url(std::string_view text, Bytes& data) {
   data.back() = canonicalEnd(text);
   size_t size;
   if (!zrtBase64Decode(reinterpret_cast<cstr>(data.data()), data.size(), data.data(), data.size(),
-                       &size, &fetch::kBase64Url)) {
+                       &size, &common::kBase64Url)) {
     return kErrors.fail(ZJWT_ERROR_MALFORMED, "base64url decode: invalid character");
   }
   data.truncate(size);

@@ -1,13 +1,13 @@
 // Reading the Base64 for URLs in which tokens and key sets hold all their bytes.
 #pragma once
 
-#include "fetch/base64url.h"
+#include "common/base64url.h"
 #include "zrt/core/vector.h"
 
 namespace zrt::jwt {
 
 using Bytes = Vector<uint8>;
-using fetch::appendBase64Url;
+using common::appendBase64Url;
 
 // The last character may have bits that belong to no byte. Decoding ignores them.
 [[nodiscard]] bool decodeBase64Url(std::string_view text, Bytes& data);

@@ -1,12 +1,12 @@
 // The registered claims that decide whether a token holds here and now.
-#include "fetch/json.h"
+#include "common/json.h"
 #include "jwt/errors.h"
 #include "zrt/crypto_core.h"
 
 namespace zrt::jwt {
 namespace {
 
-using fetch::Json;
+using common::Json;
 
 bool isText(Json claim, std::string_view wanted) {
   std::string_view text = claim.text();

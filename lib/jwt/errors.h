@@ -1,10 +1,10 @@
 #pragma once
 
-#include "fetch/state_errors.h"
+#include "common/state_errors.h"
 #include "zjwt.h"
 
 namespace zrt::jwt {
 
-inline constexpr fetch::StateErrors kErrors{"zrt.jwt"};
+inline constexpr common::StateErrors kErrors{"zrt.jwt"};
 
 }  // namespace zrt::jwt

@@ -6,23 +6,21 @@
 
 namespace zrt::jwt {
 
-bool KeyDer::find(std::string_view pem, std::initializer_list<cstr> labels, cstr missing) {
+bool findPem(std::string_view pem, std::initializer_list<cstr> labels, cstr missing,
+             zpemblock& block) {
   auto isThere = [&](cstr label) {
     IsolateError attempt;
-    return zrtPemFind(pem.data(), pem.size(), label, &block_);
+    return zrtPemFind(pem.data(), pem.size(), label, &block);
   };
   return std::any_of(labels.begin(), labels.end(), isThere) ||
          kErrors.fail(ZJWT_ERROR_PARSE, missing);
 }
 
-bool KeyDer::decode() {
-  data_.reset(zrtPemDecodeNew(&block_, &size_));
-  return data_ != nullptr;
-}
-
-bool KeyDer::read(std::string_view pem, std::initializer_list<cstr> labels, cstr missing) {
-  return find(pem, labels, missing) &&
-         (decode() || kErrors.wrapAs(ZJWT_ERROR_PARSE, "PEM decode failed"));
+bool readPem(std::string_view pem, std::initializer_list<cstr> labels, cstr missing,
+             common::PemBlock& key) {
+  zpemblock block;
+  return findPem(pem, labels, missing, block) &&
+         (key.decode(block) || kErrors.wrapAs(ZJWT_ERROR_PARSE, "PEM decode failed"));
 }
 
 }  // namespace zrt::jwt

@@ -27,16 +27,18 @@ bool parseEcKey(zbytesview der, zx509pubkey& key) {
 }  // namespace
 
 bool PublicKey::readPem(std::string_view pem, Family wanted) {
-  KeyDer der;
-  if (!der.read(pem, {"PUBLIC KEY", "RSA PUBLIC KEY"}, "PEM public key not found")) return false;
+  common::PemBlock block;
+  if (!jwt::readPem(pem, {"PUBLIC KEY", "RSA PUBLIC KEY"}, "PEM public key not found", block)) {
+    return false;
+  }
   family = wanted;
   zx509pubkey key;
   if (family == Family::kEc) {
-    return parseEcKey(der.view(), key)
+    return parseEcKey(block.der(), key)
                ? point.append(asSpan(key.Key))
                : kErrors.fail(ZJWT_ERROR_PARSE, "EC public key DER parse failed");
   }
-  return parseRsaKey(der.view(), key)
+  return parseRsaKey(block.der(), key)
              ? modulus.append(asSpan(key.Modulus)) && exponent.append(asSpan(key.Exponent))
              : kErrors.fail(ZJWT_ERROR_PARSE, "RSA public key DER parse failed");
 }

@@ -58,10 +58,12 @@ bool appendJson(StringBuilder& token, const zvalue* value, cstr message) {
 Failed failToSign() { return kErrors.wrapAs(ZJWT_ERROR_SIGNATURE, "signing failed"); }
 
 bool signWithRsa(const x509::Digest& digest, cstr pem, Signature& signature) {
-  KeyDer der;
+  common::PemBlock block;
   x509::RsaPrivateKey key;
-  if (!der.read(pem, {"PRIVATE KEY", "RSA PRIVATE KEY"}, "PEM private key not found")) return false;
-  if (!x509::parseRsaPrivateKey(der.view(), kReadKey, key)) {
+  if (!readPem(pem, {"PRIVATE KEY", "RSA PRIVATE KEY"}, "PEM private key not found", block)) {
+    return false;
+  }
+  if (!x509::parseRsaPrivateKey(block.der(), kReadKey, key)) {
     return kErrors.wrapAs(ZJWT_ERROR_PARSE, "RSA private key DER parse failed");
   }
   signature.size = key.numbers.Public.ModulusSize;
@@ -72,13 +74,14 @@ bool signWithRsa(const x509::Digest& digest, cstr pem, Signature& signature) {
 }
 
 bool signWithEc(const x509::Digest& digest, cstr pem, Signature& signature) {
-  KeyDer der;
+  zpemblock found;
+  common::PemBlock block;
   x509::EcPrivateKey key;
-  if (!der.find(pem, {"EC PRIVATE KEY", "PRIVATE KEY"}, "PEM EC private key not found") ||
-      !der.decode()) {
+  if (!findPem(pem, {"EC PRIVATE KEY", "PRIVATE KEY"}, "PEM EC private key not found", found) ||
+      !block.decode(found)) {
     return false;
   }
-  if (!x509::parseEcPrivateKey(der.view(), x509::kP256, kReadKey, key)) {
+  if (!x509::parseEcPrivateKey(block.der(), x509::kP256, kReadKey, key)) {
     return kErrors.wrapAs(ZJWT_ERROR_PARSE, "EC private key DER parse failed");
   }
   signature.size = ZRT_ECDSA_P256_SIGNATURE_SIZE;

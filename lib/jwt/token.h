@@ -1,14 +1,14 @@
 // Taking a token apart: three texts in base64url with dots between them.
 #pragma once
 
-#include "fetch/json.h"
+#include "common/json.h"
 #include "jwt/algorithm.h"
 #include "jwt/base64url.h"
 
 namespace zrt::jwt {
 
-using fetch::Json;
-using fetch::ValuePtr;
+using common::Json;
+using common::ValuePtr;
 
 inline constexpr size_t kKeyIdLimit = 256;
 

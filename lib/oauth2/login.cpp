@@ -3,7 +3,7 @@
 // that whoever redeems the code began the login, and the nonce that the ID token was made for it.
 #include <cstring>
 
-#include "fetch/base64url.h"
+#include "common/base64url.h"
 #include "oauth2/client.h"
 #include "oauth2/errors.h"
 #include "oauth2/token.h"
@@ -22,7 +22,7 @@ constexpr size_t kVerifierBytes = 32, kMinPkceCapacity = 64;
 
 bool encode(ByteSpan data, char* output, size_t capacity) {
   size_t size;
-  return zrtBase64Encode(data.data(), data.size(), output, capacity, &size, &fetch::kBase64Url);
+  return zrtBase64Encode(data.data(), data.size(), output, capacity, &size, &common::kBase64Url);
 }
 
 template <size_t kBytes>

@@ -1,6 +1,6 @@
 #include "oauth2/request.h"
 
-#include "fetch/json.h"
+#include "common/json.h"
 #include "oauth2/errors.h"
 #include "zrt/core/concat.h"
 #include "zrt/json.h"
@@ -47,7 +47,7 @@ zvalue* zoauth2GetUserInfo(zoauth2client* client, cstr accessToken) {
   int status;
   Owned<char> body(zoauth2HttpGet(client, client->Config.UserInfoUrl, bearer.get(), &status));
   if (!body) return nullptr;
-  fetch::ValuePtr user(zrtJsonParse(strView(body.get())));
+  common::ValuePtr user(zrtJsonParse(strView(body.get())));
   if (!user) return kErrors.wrapAs(ZOAUTH2_ERROR_TOKEN_RESPONSE, "userinfo JSON parse failed");
   if (!zrtValueIs(user.get(), ZVALUE_OBJECT)) {
     return kErrors.fail(ZOAUTH2_ERROR_TOKEN_RESPONSE, "user info must be a JSON object");

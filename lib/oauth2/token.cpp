@@ -2,7 +2,8 @@
 
 #include <cstring>
 
-#include "fetch/json.h"
+#include "common/json.h"
+#include "common/secret.h"
 #include "oauth2/client.h"
 #include "oauth2/errors.h"
 #include "oauth2/request.h"
@@ -15,7 +16,7 @@
 namespace zrt::oauth2 {
 namespace {
 
-using fetch::Json;
+using common::Json;
 
 int64 secondsNow() { return zrtNow() / ZRT_TIME_SECOND; }
 
@@ -68,7 +69,7 @@ zoauth2token* readToken(const Answer& answer) {
   if (answer.succeeded() && answer.text().empty()) {
     return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "empty token response");
   }
-  fetch::ValuePtr json(zrtJsonParse(strView(answer.text())));
+  common::ValuePtr json(zrtJsonParse(strView(answer.text())));
   if (Json(json.get())["error"].is(ZVALUE_STRING)) {
     return kErrors.fail(ZOAUTH2_ERROR_TOKEN_DENIED, "provider returned error");
   }
@@ -127,8 +128,7 @@ void zoauth2TokenFree(zoauth2token* token) {
   if (!token) return;
   for (str text :
        {token->AccessToken, token->RefreshToken, token->IdToken, token->TokenType, token->Scope}) {
-    if (text) zrtSecureZero(text, std::strlen(text));
-    zrtFree(text);
+    common::freeSecretText(text);
   }
   crypto::wipe(*token);
   zrtFree(token);

@@ -1,5 +1,6 @@
 #include "server/certificates/daemon.h"
 
+#include "fetch/transport.h"
 #include "server/certificates/groups.h"
 #include "server/certificates/renewal.h"
 #include "server/certificates/stand_in.h"

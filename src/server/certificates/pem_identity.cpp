@@ -1,5 +1,6 @@
 #include "server/certificates/pem_identity.h"
 
+#include "common/secret.h"
 #include "zrt/pem.h"
 #include "zrt/x509/oid.h"
 
@@ -64,10 +65,6 @@ KeyKind kindOfPkcs8(zbytesview der) {
 
 class PrivateKey {
  public:
-  ~PrivateKey() {
-    if (der_) zrtSecureZero(der_.get(), size_);
-  }
-
   bool read(string_view pem, Problem& problem) {
     size_t blocks = 0;
     for (cstr label : {kPkcs1, kPkcs8, kSec1}) {
@@ -82,13 +79,11 @@ class PrivateKey {
       return problem.set("tls private key expects exactly one supported PEM block; found %zu",
                          blocks);
     }
-    zpemblock block;
-    if (zrtPemFind(pem.data(), pem.size(), label_, &block))
-      der_.reset(zrtPemDecodeNew(&block, &size_));
-    return der_ || problem.set("tls private key PEM decode failed: %s", currentMessage());
+    return block_.read(pem, label_) ||
+           problem.set("tls private key PEM decode failed: %s", currentMessage());
   }
 
-  zbytesview der() const { return {der_.get(), size_}; }
+  zbytesview der() const { return block_.der(); }
 
   KeyKind kind() const {
     if (label_ == kPkcs8) return kindOfPkcs8(der());
@@ -97,8 +92,7 @@ class PrivateKey {
 
  private:
   cstr label_ = nullptr;
-  Owned<uint8> der_;
-  size_t size_ = 0;
+  common::PemBlock block_;
 };
 
 using Builder = ztlsidentity* (*)(const zbytesview*, size_t, zbytesview);

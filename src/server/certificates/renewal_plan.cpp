@@ -1,5 +1,6 @@
 #include "server/certificates/renewal_plan.h"
 
+#include "common/json.h"
 #include "server/certificates/secret_file.h"
 #include "zrt/core/concat.h"
 #include "zrt/text/strings.h"
@@ -60,9 +61,9 @@ bool loadDnsKey(RenewalPlan& plan, Problem& problem) {
   Named file(plan.settings.dnsKeyFile);
   Text text = file.read();
   if (!text) return problem.set("acme dns_key_file unreadable: %s", file.path());
-  fetch::JsonDocument key(text.get());
+  common::JsonDocument key(text.get());
   if (!key.is(ZVALUE_OBJECT)) return problem.set("acme dns_key_file expect json object");
-  fetch::Json id = key["access_key_id"], secret = key["access_key_secret"];
+  common::Json id = key["access_key_id"], secret = key["access_key_secret"];
   if (!id.is(ZVALUE_STRING) || !secret.is(ZVALUE_STRING)) {
     return problem.set("acme dns_key_file missing access_key_id/access_key_secret");
   }

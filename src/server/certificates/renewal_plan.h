@@ -2,14 +2,14 @@
 // at the start, so a mistake shows while somebody is looking.
 #pragma once
 
-#include "acme/common.h"
+#include "common/secret.h"
 #include "server/config/config.h"
 #include "zacme.h"
 
 namespace cvn {
 
 struct RenewalPlan {
-  using Text = zrt::acme::SecretText;
+  using Text = zrt::common::SecretText;
 
   // As in the settings, with its files read.
   struct Authority {

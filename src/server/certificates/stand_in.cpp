@@ -51,8 +51,8 @@ tls::IdentityPtr make() {
   zacmecertkey key;
   x509::DerWriter certificate;
   if (!key.generate() || !writeCertificate(certificate, key)) return nullptr;
-  acme::SecretText pem = key.writePem();
-  acme::PemBlock block;
+  common::SecretText pem = key.writePem();
+  common::PemBlock block;
   if (!pem || !block.read(pem.get(), "PRIVATE KEY")) return nullptr;
   zbytesview chain = certificate.bytes();
   return tls::IdentityPtr(zrtTlsIdentityP256(&chain, 1, block.der()));

@@ -6,7 +6,7 @@
 
 #include "zrt/core/error.h"
 
-namespace zrt::fetch {
+namespace zrt::common {
 
 // `constexpr StateErrors kErrors{"zrt.jwt"};`
 struct StateErrors : ErrorDomain {
@@ -23,4 +23,4 @@ struct StateErrors : ErrorDomain {
   }
 };
 
-}  // namespace zrt::fetch
+}  // namespace zrt::common

@@ -1,4 +1,4 @@
-// Looking into the JSON that a web service answers, where anything may be missing or of another
+// Looking into the JSON of a web service or a token, where anything may be missing or of another
 // type, and writing the texts of a request. Looking sets no error.
 #pragma once
 
@@ -9,7 +9,7 @@
 #include "zrt/text/text.h"
 #include "zrt/value.h"
 
-namespace zrt::fetch {
+namespace zrt::common {
 
 using ValuePtr = Handle<zvalue, zrtValueRelease>;
 
@@ -56,4 +56,4 @@ class JsonDocument : public Json {
 // Appends the text as a JSON string. Bytes beyond ASCII pass as they are.
 void appendJsonString(text::StringBuilder& out, std::string_view text);
 
-}  // namespace zrt::fetch
+}  // namespace zrt::common

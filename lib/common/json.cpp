@@ -1,8 +1,8 @@
-#include "fetch/json.h"
+#include "common/json.h"
 
 #include "zrt/json.h"
 
-namespace zrt::fetch {
+namespace zrt::common {
 
 Json Json::operator[](std::string_view name) const {
   IsolateError quiet;
@@ -43,4 +43,4 @@ void appendJsonString(text::StringBuilder& out, std::string_view text) {
   out.append('"');
 }
 
-}  // namespace zrt::fetch
+}  // namespace zrt::common

@@ -5,7 +5,7 @@
 #include "zrt/codec.h"
 #include "zrt/text/text.h"
 
-namespace zrt::fetch {
+namespace zrt::common {
 
 inline constexpr zbase64config kBase64Url{nullptr, ZBASE64_URL | ZBASE64_NO_PADDING};
 
@@ -18,4 +18,4 @@ inline void appendBase64Url(text::StringBuilder& output, zbytesview data) {
   }
 }
 
-}  // namespace zrt::fetch
+}  // namespace zrt::common
