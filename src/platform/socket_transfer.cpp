@@ -27,8 +27,10 @@ Transfer transfer(auto&& call) {
   return result < 0 ? Transfer{errno} : Transfer{0, static_cast<size_t>(result)};
 }
 
-// recv or send, given by name and by number. They are most of a server's work, and the C library's
-// wrappers, being cancellation points, add about 3% to a round trip. The sanitizers see only those.
+// recv or send, given by name and by number. They are most of a server's work. In a virtual machine
+// whose system calls empty the processor's caches for addresses, each return and each further page
+// of code is slow behind one, so the C library's wrappers add about 3% to a request. The sanitizers
+// see only those.
 inline Transfer transferDirectly(auto wrapper, long number, int socket, auto span, int flags) {
   if (kSanitized) return transfer([&] { return wrapper(socket, span.Data, span.Size, flags); });
   long result;
