@@ -31,13 +31,7 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 
 def frame(base, data, index, count, extra_size=0):
     header = HEADER.pack(
-        b"CVNFHDR",
-        1,
-        64,
-        count,
-        64,
-        64 + len(data),
-        88 + len(data) + len(index) + extra_size,
+        b"CVNFHDR", 1, 64, count, 64, 64 + len(data), 88 + len(data) + len(index) + extra_size,
         zlib.crc32(index),
     )
     check = zlib.crc32(struct.pack("<8sQ", b"CVNPACK", len(base)) + header)
@@ -79,10 +73,7 @@ class Pack(ServerTest):
     def pack(self, *arguments, status=0, program=CVN, **options):
         result = subprocess.run(
             [program, "pack", *arguments],
-            cwd=self.folder,
-            timeout=PATIENCE,
-            capture_output=True,
-            **options,
+            cwd=self.folder, timeout=PATIENCE, capture_output=True, **options,
         )
         self.assertEqual((result.returncode, result.stderr), (status, b""), result.stdout)
         return result.stdout.decode()
@@ -237,10 +228,7 @@ class Pack(ServerTest):
             self.refused(message, *build, **disk_holds(size))
         self.refused(
             "write failed: out/app",
-            "--strip",
-            self.write("packed", assemble(b"base", [plain("f")])),
-            "-o",
-            "out/app",
+            "--strip", self.write("packed", assemble(b"base", [plain("f")])), "-o", "out/app",
             **disk_holds(1),
         )
 
@@ -292,18 +280,8 @@ class Pack(ServerTest):
 
     def test_misuse_prints_the_usage(self):
         for words in [
-            "",
-            "--list",
-            "site",
-            "site -o",
-            "-o out site",
-            "--what x",
-            "--list a b",
-            "a b -o x",
-            "site -o a -o b",
-            "site -o a -x",
-            "--extract a -o b",
-            "--strip a -d b",
+            "", "--list", "site", "site -o", "-o out site", "--what x", "--list a b", "a b -o x",
+            "site -o a -o b", "site -o a -x", "--extract a -o b", "--strip a -d b",
         ]:
             self.assertTrue(
                 self.pack(*words.split(), status=2).startswith("usage:\n  cvn pack <"), words

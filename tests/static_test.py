@@ -115,12 +115,7 @@ class Static(ServerTest):
         self.assertEqual(server.get("/").body, b"second.txt")
         missing = server.get("/nothing")
         self.assertEqual(
-            (
-                missing.status,
-                missing.body,
-                missing.fields["X-Frame"],
-                missing.fields["Content-Type"],
-            ),
+            (missing.status, missing.body, *map(missing.fields.get, ["X-Frame", "Content-Type"])),
             (404, b"errors/missing", "no", "text/html; charset=utf-8"),
         )
         self.assertEqual(
@@ -153,16 +148,8 @@ class Static(ServerTest):
 
         self.assertEqual(
             served(
-                "public.txt",
-                "issued/fullchain.pem",
-                "cvn",
-                "cvn.json",
-                "cvn.log",
-                "hard",
-                "soft",
-                "crash_1_20260101_000000.txt",
-                "issued/.zrt-write-1.tmp",
-                *secrets,
+                "public.txt", "issued/fullchain.pem", "cvn", "cvn.json", "cvn.log", "hard", "soft",
+                "crash_1_20260101_000000.txt", "issued/.zrt-write-1.tmp", *secrets,
             ),
             ["public.txt", "issued/fullchain.pem"],
         )
@@ -208,9 +195,7 @@ class Static(ServerTest):
 
     def test_a_packed_site_is_served_without_its_secrets(self):
         config = self.configure(
-            path=".",
-            devfile="src\\site.c",
-            host_default={"tls_key": "keys/../site.key"},
+            path=".", devfile="src\\site.c", host_default={"tls_key": "keys/../site.key"},
             hosts=[{"name": "b", "host": "b", "path": "sites\\b"}],
         )
         public = {
@@ -232,8 +217,7 @@ class Static(ServerTest):
         program = self.folder / "cvn"
         subprocess.run(
             [BUILD / "cvn", "pack", self.folder / "packed", "-o", program],
-            check=True,
-            capture_output=True,
+            check=True, capture_output=True,
         )
         server = self.launch(program=program).wait_for("[cvn] running")
         for name, content in (public | {"www/": b"index", "shadowed": b"on disk"}).items():

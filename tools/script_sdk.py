@@ -141,15 +141,8 @@ def declared_functions(headers):
     with tempfile.NamedTemporaryFile("r") as listing:
         subprocess.run(
             [
-                "gcc",
-                "-xc",
-                "-fsyntax-only",
-                "-DZRT_DECLARATIONS",
-                "-aux-info",
-                listing.name,
-                f"-I{PROJECT}/include",
-                f"-I{PROJECT}/sdk",
-                "-",
+                "gcc", "-xc", "-fsyntax-only", "-DZRT_DECLARATIONS", "-aux-info", listing.name,
+                f"-I{PROJECT}/include", f"-I{PROJECT}/sdk", "-",
             ],
             input="".join(f'#include "{header}"\n' for header in headers),
             text=True,
