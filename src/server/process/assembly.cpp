@@ -1,7 +1,7 @@
 #include "server/process/assembly.h"
 
 #include "server/config/server_class.h"
-#include "server/protocol/assembly.h"
+#include "server/protocol/drivers.h"
 #include "server/protocol/virtual_hosts.h"
 
 namespace cvn {

@@ -1,4 +1,5 @@
-// Giving a generation whose scripts are loaded the service of its class, and its sockets.
+// The drivers, one for each class of server but "custom": what gives a generation whose scripts are
+// loaded its service and its sockets.
 #pragma once
 
 #include "server/generation/generation.h"
@@ -7,7 +8,7 @@ namespace cvn {
 
 enum class Sockets { kBind, kInherit };  // kInherit: it is to get its predecessor's slot.
 
-// For any class but "custom". Prints what it has built.
+// Prints what it has built.
 [[nodiscard]] bool assembleService(Generation& generation, Sockets sockets, Problem& problem);
 
 // Gives a server that asks for any port the one that a server of its name was given before, if

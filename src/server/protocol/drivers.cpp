@@ -1,4 +1,4 @@
-#include "server/protocol/assembly.h"
+#include "server/protocol/drivers.h"
 
 #include <algorithm>
 
@@ -63,9 +63,9 @@ void rememberPort(const CVN_ServerInfo& server) {
   }
 }
 
-class Assembly {
+class ServiceAssembly {
  public:
-  Assembly(Generation& generation, const Driver& driver, Problem& problem)
+  ServiceAssembly(Generation& generation, const Driver& driver, Problem& problem)
       : generation_(generation), server_(generation.server), driver_(driver), problem_(problem) {}
 
   bool run(Sockets sockets) {
@@ -145,7 +145,7 @@ class Assembly {
 }  // namespace
 
 bool assembleService(Generation& generation, Sockets sockets, Problem& problem) {
-  return Assembly(generation, *findDriver(generation.server.Class), problem).run(sockets);
+  return ServiceAssembly(generation, *findDriver(generation.server.Class), problem).run(sockets);
 }
 
 void recallPort(CVN_ServerInfo& server) {
