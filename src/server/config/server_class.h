@@ -56,6 +56,11 @@ inline bool isCustom(const CVN_ServerInfo& server) {
   return classOf(server).transport == ServerClass::kOwn;
 }
 
+// Whether a host is to have a script: because it names one, or because its class serves no files.
+inline bool needsScript(const CVN_HostInfo& host) {
+  return host.Enabled && (hasScript(host) || !classOf(*host.Server).servesFiles);
+}
+
 // The hosts that its class makes use of.
 inline std::span<CVN_HostInfo> servingHostsOf(CVN_ServerInfo& server) {
   return classOf(server).routesHosts ? hostsOf(server) : hostsOf(server).first(1);

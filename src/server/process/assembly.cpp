@@ -12,8 +12,8 @@ zrt::Failed print(const Problem& problem) {
   return {};
 }
 
-bool startScript(CVN_HostInfo& host, const ServerClass& kind, Problem& problem) {
-  if (!host.Enabled || (!hasScript(host) && kind.servesFiles)) return true;
+bool startScript(CVN_HostInfo& host, Problem& problem) {
+  if (!needsScript(host)) return true;
   if (!hasScript(host)) {
     problem.set("server '%s' host '%s' class %s requires devfile", host.Server->Name, host.Name,
                 host.Server->Class);
@@ -26,9 +26,9 @@ bool startScript(CVN_HostInfo& host, const ServerClass& kind, Problem& problem) 
   return true;
 }
 
-bool startScripts(std::span<CVN_HostInfo> hosts, const ServerClass& kind, Problem& problem) {
+bool startScripts(std::span<CVN_HostInfo> hosts, Problem& problem) {
   for (size_t i = 0; i < hosts.size(); ++i) {
-    if (startScript(hosts[i], kind, problem)) continue;
+    if (startScript(hosts[i], problem)) continue;
     while (i-- > 0) {
       if (ScriptRef script = retainScript(&hosts[i])) script->finish();
     }
@@ -52,7 +52,7 @@ bool assemble(Generation& generation, Problem& problem) {
     std::printf("[cvn] server '%s' virtual host config invalid: %s\n", server.Name, problem.text());
     return false;
   }
-  if (!startScripts(servingHostsOf(server), kind, problem)) return false;
+  if (!startScripts(servingHostsOf(server), problem)) return false;
   if (isCustom(server)) {
     std::printf("[cvn] server '%s' custom ready (manual assembly)\n", server.Name);
     return true;

@@ -8,14 +8,13 @@ namespace cvn {
 namespace {
 
 bool compile(CVN_HostInfo& host, Snapshot& snapshot, Problem& problem) {
-  const ServerClass& kind = classOf(*host.Server);
-  if (!host.Enabled || (!hasScript(host) && kind.servesFiles)) return true;
+  if (!needsScript(host)) return true;
   if (!hasScript(host)) {
     return problem.set("class '%s' host '%s' requires devfile", host.Server->Class, host.Name);
   }
   ScriptRef script = loadScript(&host, snapshot.read(host.DevFile), problem);
   if (!script) return problem.set("host '%s' script compile failed", host.Name);
-  if (kind.name == "ws" && !script->entries.WsText && !script->entries.WsBinary) {
+  if (classOf(*host.Server).name == "ws" && !script->entries.WsText && !script->entries.WsBinary) {
     return problem.set("ws host '%s' requires script exporting WsText/WsBinary", host.Name);
   }
   publishScript(&host, std::move(script));
