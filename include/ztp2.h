@@ -83,17 +83,17 @@ typedef struct ztp2_message {
 
 /* A limit of 0 allows only an empty field. */
 typedef struct ztp2_limits {
-  size_t max_packet;    /* 32 to 2^32 - 1: 1 MiB */
-  size_t max_body;      /* up to 2^32 - 1: 1 MiB */
-  uint32_t max_command; /* this and the rest go up to 65535, the default but for max_params */
-  uint32_t max_params;  /* 256 */
+  size_t max_packet;    /* 32 to 2^32 - 1 (default 1 MiB) */
+  size_t max_body;      /* up to 2^32 - 1 (default 1 MiB) */
+  uint32_t max_command; /* this and the rest up to 65535 (default 65535) */
+  uint32_t max_params;  /* (default 256) */
   uint32_t max_key;
   uint32_t max_value;
 } ztp2_limits;
 
 typedef struct ztp2_config {
   ztp2_limits limits;
-  size_t retain_buffer; /* a larger buffer is freed between frames: 65536 */
+  size_t retain_buffer; /* a larger buffer is freed between frames (default 65536) */
   /* Like realloc, and frees for the size 0. NULL means the C library's heap. */
   void* (*realloc_fn)(void* user, void* pointer, size_t size);
   void* allocator_user;

@@ -68,13 +68,13 @@ typedef struct zacmeclientconfig {
   const zacmeaccountconfig* pAccount; /* required */
   cstr sCaPem;                        /* roots for the CA's own TLS; else the system's */
   znetengine* pBorrowedEngine;        /* else the client starts one */
-  uint64 uTimeoutUs;                  /* for each step of a request: 30 s */
+  uint64 uTimeoutUs;                  /* for each step of a request (default 30 s) */
   /* Who is asked whether a TXT record can be seen: "192.0.2.1", "192.0.2.1:53", "[2001:db8::1]:53".
-   * The first four count. By default three public resolvers. */
+   * The first four count (default three public resolvers). */
   const cstr* sPropagateResolvers;
   size_t iPropagateResolverCount;
-  uint32 uPropagateTimeoutMs; /* for all records to show, then the CA is asked anyway: 120 s */
-  uint64 uIssueTimeoutUs;     /* for one issuance, and as long for creating the client: no limit */
+  uint32 uPropagateTimeoutMs; /* for the records to show; then the CA is asked (default 120 s) */
+  uint64 uIssueTimeoutUs;     /* for one issuance, and for creating the client (default no limit) */
   cstr sCertKeyPem;           /* P-256 or RSA; else each certificate gets a new P-256 key */
   /* Ends an issuance early, which still removes its TXT records, and lets the client begin no
    * other. It must outlive the client. */

@@ -37,10 +37,10 @@ typedef enum zinflateerror {
 } zinflateerror;
 
 typedef struct zinflateconfig {
-  zinflateformat Format;  /* DEFLATE */
-  uint64 OutputLimit;     /* of the whole stream: unlimited */
-  uint32 GzipHeaderLimit; /* of each member, at least 10: 65536 */
-  uint8 WindowBits;       /* a reference back by more than 2^WindowBits bytes is refused: 15 */
+  zinflateformat Format;  /* (default DEFLATE) */
+  uint64 OutputLimit;     /* of the whole stream (default unlimited) */
+  uint32 GzipHeaderLimit; /* of each member, at least 10 (default 65536) */
+  uint8 WindowBits; /* a reference back by more than 2^WindowBits bytes is refused (default 15) */
 } zinflateconfig;
 
 typedef struct zinflate zinflate;
@@ -102,11 +102,11 @@ typedef enum zdeflateerror {
 } zdeflateerror;
 
 typedef struct zdeflateconfig {
-  zdeflateformat Format;     /* GZIP */
-  int32 Level;               /* from 0, which stores, to 10: 6 */
-  zdeflatestrategy Strategy; /* DEFAULT */
-  uint64 OutputLimit;        /* the wrapper's bytes included: unlimited */
-  uint8 WindowBits;          /* nothing refers back by more than 2^WindowBits bytes: 15 */
+  zdeflateformat Format;     /* (default GZIP) */
+  int32 Level;               /* from 0, which stores, to 10 (default 6) */
+  zdeflatestrategy Strategy; /* (default ZDEFLATE_STRATEGY_DEFAULT) */
+  uint64 OutputLimit;        /* the wrapper's bytes included (default unlimited) */
+  uint8 WindowBits;          /* nothing refers back by more than 2^WindowBits bytes (default 15) */
 } zdeflateconfig;
 
 typedef struct zdeflate zdeflate;

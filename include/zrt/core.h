@@ -89,14 +89,14 @@ ZRT_API bool zrtRuntimeRetireThreadStorage(void);
 typedef struct zrtresourcelimits {
   uint32 iSize;
   uint32 iVersion;
-  uint64 iMaxInputBytes;       /* 256 MiB */
-  uint64 iMaxOutputBytes;      /* 512 MiB */
-  uint64 iMaxItemBytes;        /* 256 MiB */
-  uint64 iMaxEntries;          /* 100,000 */
-  uint64 iMaxNodes;            /* 1,000,000 */
-  uint32 iMaxDepth;            /* 128 */
-  uint32 iMaxCompressionRatio; /* 1000 */
-  uint32 iFlags;               /* ZRT_RESOURCE_ALLOW_*; none */
+  uint64 iMaxInputBytes;       /* (default 256 MiB) */
+  uint64 iMaxOutputBytes;      /* (default 512 MiB) */
+  uint64 iMaxItemBytes;        /* (default 256 MiB) */
+  uint64 iMaxEntries;          /* (default 100,000) */
+  uint64 iMaxNodes;            /* (default 1,000,000) */
+  uint32 iMaxDepth;            /* (default 128) */
+  uint32 iMaxCompressionRatio; /* (default 1000) */
+  uint32 iFlags;               /* ZRT_RESOURCE_ALLOW_* (default none) */
   uint32 iReserved;            /* must be 0 */
 } zrtresourcelimits;
 

@@ -125,9 +125,9 @@ typedef enum zfileshare {
 } zfileshare;
 
 typedef struct zfileoptions {
-  uint32 Flags; /* zfileflag; READ */
-  uint32 Mode;  /* of a file that is created; 0666 */
-  uint32 Share; /* zfileshare; ALL */
+  uint32 Flags; /* zfileflag (default READ) */
+  uint32 Mode;  /* of a file that is created (default 0666) */
+  uint32 Share; /* zfileshare (default ALL) */
 } zfileoptions;
 
 /* Fills in the defaults named above, which NULL options mean as well. */

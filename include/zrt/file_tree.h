@@ -61,9 +61,9 @@ typedef zwalkcontrol (*zwalkproc)(const zwalkentry* pEntry, ptr pUserData);
 typedef zwalkerroraction (*zwalkerrorproc)(cstr sPath, const zerror* pError, ptr pUserData);
 
 typedef struct zwalkoptions {
-  uint32 Flags;           /* zwalkflag; none */
-  size_t MaxDepth;        /* a directory this deep is reported but not opened; SIZE_MAX */
-  zwalkerrorproc OnError; /* NULL, with which every error fails the walk */
+  uint32 Flags;           /* zwalkflag (default none) */
+  size_t MaxDepth;        /* a directory this deep is reported but not opened (default SIZE_MAX) */
+  zwalkerrorproc OnError; /* (default NULL, with which every error fails the walk) */
 } zwalkoptions;
 
 /* The root counts too. A link that is followed counts as a link and as what it leads to. */
@@ -113,7 +113,7 @@ typedef enum ztreecopyflag {
 } ztreecopyflag;
 
 typedef struct ztreecopyoptions {
-  uint32 Flags; /* ztreecopyflag; none */
+  uint32 Flags; /* ztreecopyflag (default none) */
 } ztreecopyoptions;
 
 ZRT_API void zrtTreeCopyOptionsInit(ztreecopyoptions* pOptions);

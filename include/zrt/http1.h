@@ -76,10 +76,10 @@ typedef enum zhttp1flag {
 
 /* Line lengths don't count the CRLF. */
 typedef struct zhttp1limits {
-  size_t MaxHead;      /* 65536; at least 4 */
-  size_t MaxStartLine; /* 8192; at least 1 */
-  size_t MaxFieldLine; /* 8192; at least 1 */
-  size_t MaxFields;    /* 100 */
+  size_t MaxHead;      /* at least 4 (default 65536) */
+  size_t MaxStartLine; /* at least 1 (default 8192) */
+  size_t MaxFieldLine; /* at least 1 (default 8192) */
+  size_t MaxFields;    /* (default 100) */
 } zhttp1limits;
 
 /* Fields and FieldCapacity are the caller's. The rest is zero after ERROR and MORE. */
@@ -167,11 +167,11 @@ typedef struct zhttp1bodyplan {
 } zhttp1bodyplan;
 
 typedef struct zhttp1bodylimits {
-  uint64 MaxBody;        /* decoded bytes; no limit */
-  size_t MaxChunkLine;   /* 8192 */
-  size_t MaxTrailer;     /* 16384, for the section without its last LF */
-  size_t MaxTrailerLine; /* 8192 */
-  size_t MaxTrailers;    /* 100 */
+  uint64 MaxBody;        /* decoded bytes (default no limit) */
+  size_t MaxChunkLine;   /* (default 8192) */
+  size_t MaxTrailer;     /* for the section without its last LF (default 16384) */
+  size_t MaxTrailerLine; /* (default 8192) */
+  size_t MaxTrailers;    /* (default 100) */
 } zhttp1bodylimits;
 
 /* The reader of one body. Its members may be read; only the functions below change them. */

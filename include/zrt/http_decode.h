@@ -33,10 +33,10 @@ typedef enum zhttpdecodeerror {
 } zhttpdecodeerror;
 
 typedef struct zhttpdecodeconfig {
-  uint64 OutputLimit;     /* of each layer and of the result: unlimited */
-  uint32 GzipHeaderLimit; /* at least 10: 65536 */
-  uint32 MaxCodings;      /* identity and unknown ones count too; 1 to 16: 4 */
-  uint32 Flags;           /* none */
+  uint64 OutputLimit;     /* of each layer and of the result (default unlimited) */
+  uint32 GzipHeaderLimit; /* at least 10 (default 65536) */
+  uint32 MaxCodings;      /* identity and unknown ones count too; 1 to 16 (default 4) */
+  uint32 Flags;           /* (default none) */
 } zhttpdecodeconfig;
 
 typedef struct zhttpdecode zhttpdecode;

@@ -154,9 +154,9 @@ typedef struct zjsonwriteconfig {
   uint32 Flags; /* zjsonwriteflag */
   zjsonnonfinite NonFinite;
   zjsonunsupported Unsupported;
-  uint32 MaxDepth;       /* 1 to 256; 256 */
-  uint32 Indent;         /* spaces a level in pretty text, 0 to 16; 2 */
-  size_t MaxOutputBytes; /* not 0; 64 MiB */
+  uint32 MaxDepth;       /* 1 to 256 (default 256) */
+  uint32 Indent;         /* spaces a level in pretty text, 0 to 16 (default 2) */
+  size_t MaxOutputBytes; /* not 0 (default 64 MiB) */
   uint32 Reserved[4];    /* must be 0 */
 } zjsonwriteconfig;
 

@@ -35,9 +35,9 @@ typedef enum zjsonlreadflag { ZJSONL_READ_REJECT_EMPTY_LINES = 0x1 } zjsonlreadf
 typedef struct zjsonlreadconfig {
   zjsonreadconfig Record; /* its MaxInputBytes is the longest line */
   uint32 Flags;           /* zjsonlreadflag */
-  size_t MaxInputBytes;   /* 64 MiB */
-  size_t MaxRecords;      /* 1,000,000 */
-  size_t MaxTotalValues;  /* of all records together; 1,000,000 */
+  size_t MaxInputBytes;   /* (default 64 MiB) */
+  size_t MaxRecords;      /* (default 1,000,000) */
+  size_t MaxTotalValues;  /* of all records together (default 1,000,000) */
   uint32 Reserved[4];     /* must be 0 */
 } zjsonlreadconfig;
 
@@ -52,8 +52,8 @@ ZRT_API ZRT_NODISCARD bool zrtJsonlValid(zstrview tText);
 
 typedef struct zjsonlwriteconfig {
   zjsonwriteconfig Record; /* not PRETTY */
-  size_t MaxOutputBytes;   /* with the line feeds; 64 MiB */
-  size_t MaxRecords;       /* 1,000,000 */
+  size_t MaxOutputBytes;   /* with the line feeds (default 64 MiB) */
+  size_t MaxRecords;       /* (default 1,000,000) */
   uint32 Reserved[4];      /* must be 0 */
 } zjsonlwriteconfig;
 

@@ -251,7 +251,7 @@ typedef enum zlogtextstyle {
 
 typedef struct zlogtextconfig {
   uint32 Flags;  /* zlogtextflag */
-  int UtcOffset; /* seconds east of UTC, less than a day either way; 0 */
+  int UtcOffset; /* seconds east of UTC, less than a day either way (default 0) */
 } zlogtextconfig;
 
 ZRT_API bool zrtLogTextConfigInit(zlogtextconfig* pConfig, zlogtextstyle eStyle);
@@ -297,10 +297,10 @@ typedef enum zlogjsonnonfinite {
 } zlogjsonnonfinite;
 
 typedef struct zlogjsonconfig {
-  uint32 Flags;                  /* zlogjsonflag; all */
-  uint32 EscapeFlags;            /* the ZJSON_WRITE_ESCAPE_ flags; none */
-  zlogjsonfieldstyle FieldStyle; /* OBJECT */
-  zlogjsonnonfinite NonFinite;   /* REJECT */
+  uint32 Flags;                  /* zlogjsonflag (default all) */
+  uint32 EscapeFlags;            /* the ZJSON_WRITE_ESCAPE_ flags (default none) */
+  zlogjsonfieldstyle FieldStyle; /* (default OBJECT) */
+  zlogjsonnonfinite NonFinite;   /* (default REJECT) */
   size_t MaxErrorDepth;          /* 1 to 256; a longer chain of errors fails the record */
 } zlogjsonconfig;
 
@@ -329,12 +329,12 @@ typedef enum zlogconsolecolor {
 } zlogconsolecolor;
 
 typedef struct zlogconsoleconfig {
-  zloglevel Level;          /* INFO */
-  zlogconsoletarget Target; /* SPLIT */
-  zlogconsolecolor Color;   /* AUTO */
-  zloglevel ErrorLevel;     /* ERROR */
-  bool Flush;               /* zrtConsoleFlush after each record; true */
-  zlogtextconfig Text;      /* FULL */
+  zloglevel Level;          /* (default INFO) */
+  zlogconsoletarget Target; /* (default SPLIT) */
+  zlogconsolecolor Color;   /* (default AUTO) */
+  zloglevel ErrorLevel;     /* (default ERROR) */
+  bool Flush;               /* zrtConsoleFlush after each record (default true) */
+  zlogtextconfig Text;      /* (default FULL) */
 } zlogconsoleconfig;
 
 ZRT_API bool zrtLogConsoleConfigInit(zlogconsoleconfig* pConfig);
@@ -367,14 +367,14 @@ typedef enum zlogfilesync {
 
 typedef struct zlogfileoptions {
   cstr Path;
-  zloglevel Level;     /* INFO */
-  zlogfilemode Mode;   /* APPEND */
-  zlogfilesync Sync;   /* MANUAL */
-  uint64 MaxBytes;     /* rotate before a record takes the file beyond this; 0: never */
+  zloglevel Level;     /* (default INFO) */
+  zlogfilemode Mode;   /* (default APPEND) */
+  zlogfilesync Sync;   /* (default MANUAL) */
+  uint64 MaxBytes;     /* rotate before the file grows beyond this; 0 for never (default 0) */
   uint32 BackupCount;  /* 0: a rotation only empties the file */
   size_t RecordLimit;  /* a record that is formatted to more bytes fails */
   size_t BufferLimit;  /* the most memory that is kept between records */
-  uint64 SyncInterval; /* microseconds; one second */
+  uint64 SyncInterval; /* microseconds (default one second) */
 } zlogfileoptions;
 
 /* Called for one record at a time. */
@@ -442,13 +442,13 @@ typedef enum zlogasyncshutdown { ZLOG_ASYNC_DRAIN = 0, ZLOG_ASYNC_DISCARD = 1 } 
 
 typedef struct zlogasyncconfig {
   zstrview Name;              /* empty: the target's */
-  zloglevel Level;            /* TRACE */
-  zlogasyncfull Full;         /* DROP_NEWEST */
-  zlogasyncshutdown Shutdown; /* DRAIN */
+  zloglevel Level;            /* (default TRACE) */
+  zlogasyncfull Full;         /* (default DROP_NEWEST) */
+  zlogasyncshutdown Shutdown; /* (default DRAIN) */
   size_t Capacity;            /* in records and flushes */
   size_t RecordLimit;         /* at least 136; a larger record fails */
   size_t ByteLimit;           /* for the whole queue; at least RecordLimit */
-  size_t StackSize;           /* as for zrtThreadCreate; 0 */
+  size_t StackSize;           /* as for zrtThreadCreate (default 0) */
 } zlogasyncconfig;
 
 typedef struct zlogasyncstats {
@@ -495,11 +495,11 @@ ZRT_API zerror* zrtLogAsyncLastError(zlogsink* pSink);
 
 typedef struct zlogringconfig {
   zstrview Name;      /* empty: the target's */
-  zloglevel Level;    /* TRACE */
+  zloglevel Level;    /* (default TRACE) */
   size_t Capacity;    /* 1 to 2^30 slots, rounded up to a power of two */
   size_t RecordLimit; /* the size of a slot; at least 112 */
   size_t Batch;       /* the most records that the thread takes in one pass; at least 1 */
-  size_t StackSize;   /* as for zrtThreadCreate; 0 */
+  size_t StackSize;   /* as for zrtThreadCreate (default 0) */
   uint64 IdleWait;    /* how long the thread sleeps on an empty ring, as for zrtSleepUs */
 } zlogringconfig;
 

@@ -47,9 +47,9 @@ typedef struct znetbufpool znetbufpool;
 
 /* Blocks larger than the last class are allocated at their exact size and never kept. */
 typedef struct znetbufpoolconfig {
-  size_t BlockSize[ZNET_BUFFER_CLASS_COUNT];  /* rising: 512, 2048, 8192, 32768 */
-  size_t CacheLimit[ZNET_BUFFER_CLASS_COUNT]; /* free blocks kept: 256, 128, 64, 16 */
-  size_t MaxCacheBytes;                       /* over all classes, not 0: 2 MiB */
+  size_t BlockSize[ZNET_BUFFER_CLASS_COUNT];  /* rising (default 512, 2048, 8192, 32768) */
+  size_t CacheLimit[ZNET_BUFFER_CLASS_COUNT]; /* free blocks kept (default 256, 128, 64, 16) */
+  size_t MaxCacheBytes;                       /* over all classes, not 0 (default 2 MiB) */
 } znetbufpoolconfig;
 
 typedef struct znetbufpoolinfo {

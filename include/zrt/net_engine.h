@@ -21,19 +21,19 @@ typedef enum znetenginestate {
 
 /* Start from zrtNetEngineConfigInit: zeros are not the defaults. Limits count for each worker. */
 typedef struct znetengineconfig {
-  znetportbackend Backend;             /* AUTO */
-  uint32 Workers;                      /* up to 256; 0, which means one a processor, up to 64 */
-  const znetbufpoolconfig* BufferPool; /* copied; NULL, which means the pool's defaults */
-  size_t CommandCapacity;              /* 4096; 2 to 2^30, rounded up to a power of two */
-  size_t NodeCacheBytes;               /* 65536; 0 turns the cache off */
-  size_t TimerLimit;                   /* 65536; 1 to UINT32_MAX */
-  size_t EventBatch;                   /* 128; 1 to 4096 */
-  size_t PortPostLimit;                /* 4096; each Port member as in znetportconfig */
-  size_t PortWatchLimit;               /* 0 */
-  size_t PortOperationLimit;           /* 0 */
-  size_t PortOperationCache;           /* 64 */
-  uint64 IdleWait;                     /* 1,000,000 microseconds; UINT64_MAX for no limit */
-  size_t ThreadStack;                  /* 0, which means the system's default */
+  znetportbackend Backend; /* (default AUTO) */
+  uint32 Workers;          /* up to 256 (default 0, which means one a processor, up to 64) */
+  const znetbufpoolconfig* BufferPool; /* copied (default NULL, which means the pool's defaults) */
+  size_t CommandCapacity;              /* 2 to 2^30, rounded up to a power of two (default 4096) */
+  size_t NodeCacheBytes;               /* 0 turns the cache off (default 65536) */
+  size_t TimerLimit;                   /* 1 to UINT32_MAX (default 65536) */
+  size_t EventBatch;                   /* 1 to 4096 (default 128) */
+  size_t PortPostLimit;                /* each Port member as in znetportconfig (default 4096) */
+  size_t PortWatchLimit;               /* (default 0) */
+  size_t PortOperationLimit;           /* (default 0) */
+  size_t PortOperationCache;           /* (default 64) */
+  uint64 IdleWait;    /* UINT64_MAX for no limit (default 1,000,000 microseconds) */
+  size_t ThreadStack; /* (default 0, which means the system's) */
 } znetengineconfig;
 
 /* The counters go on across restarts. */

@@ -32,9 +32,9 @@ ZRT_API bool zrtNetFrameConsume(znetbuf* pInput, const znetframe* pFrame);
 /* ---- Lines ---- */
 
 typedef struct znetlineconfig {
-  zbytesview Delimiter;  /* not empty, and borrowed by the framer: LF */
-  size_t MaxPayload;     /* without the delimiter: 8192 */
-  bool IncludeDelimiter; /* in the payload: false */
+  zbytesview Delimiter;  /* not empty, and borrowed by the framer (default LF) */
+  size_t MaxPayload;     /* without the delimiter (default 8192) */
+  bool IncludeDelimiter; /* in the payload (default false) */
 } znetlineconfig;
 
 /* Remembers how far it has searched, and needs no end. */
@@ -61,12 +61,12 @@ ZRT_API bool zrtNetLineReset(znetlineframer* pFramer);
 
 /* A frame is LengthOffset + LengthSize + its length field + Adjustment bytes long. */
 typedef struct znetlengthconfig {
-  size_t LengthOffset;  /* 0 */
-  size_t LengthSize;    /* 1 to 8; 4 */
-  int64 Adjustment;     /* 0 */
-  size_t Strip;         /* bytes before the payload; 4 */
-  size_t MaxFrame;      /* 1 MiB */
-  znetframeorder Order; /* big endian */
+  size_t LengthOffset;  /* (default 0) */
+  size_t LengthSize;    /* 1 to 8 (default 4) */
+  int64 Adjustment;     /* (default 0) */
+  size_t Strip;         /* bytes before the payload (default 4) */
+  size_t MaxFrame;      /* (default 1 MiB) */
+  znetframeorder Order; /* (default big endian) */
 } znetlengthconfig;
 
 /* Keeps nothing between calls and needs no end. */

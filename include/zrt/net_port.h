@@ -73,12 +73,12 @@ typedef enum znetporteventflag {
 } znetporteventflag;
 
 typedef struct znetportconfig {
-  znetportbackend Backend; /* AUTO */
+  znetportbackend Backend; /* (default AUTO) */
   uint32 Flags;            /* must be 0 */
-  size_t PostLimit;        /* 4096 queued posts; at least 1 */
-  size_t WatchLimit;       /* 0, which means 4096, or on SELECT 1024 watched sockets */
-  size_t OperationLimit;   /* 0, which means 65536 operations in flight */
-  size_t OperationCache;   /* 64 spare operation records */
+  size_t PostLimit;        /* queued posts, at least 1 (default 4096) */
+  size_t WatchLimit;       /* watched sockets (default 0, which means 4096, or 1024 on SELECT) */
+  size_t OperationLimit;   /* operations in flight (default 0, which means 65536) */
+  size_t OperationCache;   /* spare operation records (default 64) */
 } znetportconfig;
 
 /* Fields that don't apply are zero. */

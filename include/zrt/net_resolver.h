@@ -31,15 +31,15 @@ typedef znetaddrlist* (*znetresolverlookup)(cstr sHost, znetfamily eFamily, ptr 
 
 /* Start from zrtNetResolverConfigInit: zeros are not the defaults. */
 typedef struct znetresolverconfig {
-  uint32 Workers;            /* threads, 1 to 32: 2 */
-  size_t RequestLimit;       /* requests whose callback has yet to return, at least 1: 8192 */
-  size_t QueryLimit;         /* lookups queued or running, at least 1: 4096 */
-  size_t CacheEntries;       /* 0 turns the cache off: 256 */
-  uint64 SuccessTTL;         /* microseconds in the cache, 0 for none: 60 s */
-  uint64 FailureTTL;         /* likewise: 5 s */
-  size_t HostLimit;          /* bytes, at least 1: 1024 */
-  size_t ThreadStack;        /* 0 is the system's default; less than 1 MiB counts as that: 0 */
-  znetresolverlookup Lookup; /* NULL, which means zrtNetLookup */
+  uint32 Workers;      /* threads, 1 to 32 (default 2) */
+  size_t RequestLimit; /* requests whose callback has yet to return, at least 1 (default 8192) */
+  size_t QueryLimit;   /* lookups queued or running, at least 1 (default 4096) */
+  size_t CacheEntries; /* 0 turns the cache off (default 256) */
+  uint64 SuccessTTL;   /* microseconds in the cache, 0 for none (default 60 s) */
+  uint64 FailureTTL;   /* likewise (default 5 s) */
+  size_t HostLimit;    /* bytes, at least 1 (default 1024) */
+  size_t ThreadStack;  /* 0 is the system's default; less than 1 MiB counts as that (default 0) */
+  znetresolverlookup Lookup; /* (default NULL, which means zrtNetLookup) */
   ptr LookupData;
 } znetresolverconfig;
 

@@ -84,8 +84,8 @@ typedef struct zprocessconfig {
   /* A new pseudo-terminal in place of the three streams below. The parent writes to it as STDIN and
    * reads it as STDOUT. */
   bool Terminal;
-  uint32 Columns; /* 120; 1 to 32767 */
-  uint32 Rows;    /* 30; 1 to 32767 */
+  uint32 Columns; /* 1 to 32767 (default 120) */
+  uint32 Rows;    /* 1 to 32767 (default 30) */
   zprocessio Stdin;
   zprocessio Stdout;
   zprocessio Stderr;
@@ -205,11 +205,11 @@ typedef bool (*zprocessoutputproc)(zprocessstream eStream, zbytesview tData, ptr
 
 typedef struct zprocessrunoptions {
   zbytesview Input;   /* with Data, takes the place of Stdin; a terminal gets Ctrl+D after it */
-  zdeadline Deadline; /* never */
+  zdeadline Deadline; /* (default never) */
   zcancel* Cancel;
-  uint64 StopGrace;   /* 250000 microseconds */
-  size_t StdoutLimit; /* the default limit */
-  size_t StderrLimit; /* the default limit */
+  uint64 StopGrace;   /* (default 250000 microseconds) */
+  size_t StdoutLimit; /* (default ZPROCESS_CAPTURE_LIMIT_DEFAULT) */
+  size_t StderrLimit; /* (default ZPROCESS_CAPTURE_LIMIT_DEFAULT) */
   zprocessoverflow Overflow;
   zprocessoutputproc Output;
   ptr UserData;

@@ -24,10 +24,10 @@ typedef enum znetproxyauth {
 
 /* Both protocols send the credentials in the clear. */
 typedef struct znetproxyconfig {
-  znetproxytype Type; /* SOCKS5 */
+  znetproxytype Type; /* (default SOCKS5) */
   zstrview Host;      /* 1 to 1024 bytes */
   uint16 Port;
-  znetproxyauth Auth;  /* AUTO */
+  znetproxyauth Auth;  /* (default AUTO) */
   zbytesview Username; /* for SOCKS5 at most 255 bytes, for HTTP without a colon */
   zbytesview Password; /* for SOCKS5 at most 255 bytes */
 } znetproxyconfig;
@@ -67,7 +67,7 @@ typedef struct znetproxyhandshakeconfig {
   const znetproxy* Proxy; /* retained */
   zstrview TargetHost;    /* copied; an address, or a name that the proxy resolves */
   uint16 TargetPort;
-  size_t ReceiveLimit; /* the longest reply, at least 4: 65536 */
+  size_t ReceiveLimit; /* the longest reply, at least 4 (default 65536) */
   znetbufpool* Pool;   /* for the output; NULL, or one that outlives the handshake */
 } znetproxyhandshakeconfig;
 
@@ -131,8 +131,8 @@ typedef enum znetproxydialstate {
 
 typedef struct znetproxydialconfig {
   znetdialconfig Transport; /* of the dial to the proxy */
-  uint64 Timeout;           /* microseconds until the tunnel is open, 0 for none: 30 s */
-  size_t ReceiveLimit;      /* the longest reply, 4 to the stream's ReadLimit: 65536 */
+  uint64 Timeout;           /* microseconds until the tunnel is open, 0 for none (default 30 s) */
+  size_t ReceiveLimit;      /* the longest reply, 4 to the stream's ReadLimit (default 65536) */
 } znetproxydialconfig;
 
 typedef struct znetproxydialstats {

@@ -147,7 +147,7 @@ typedef enum zregexsplitflag {
 } zregexsplitflag;
 
 typedef struct zregexsplitconfig {
-  size_t Limit;       /* the most separators to use; SIZE_MAX */
+  size_t Limit;       /* the most separators to use (default SIZE_MAX) */
   uint32 Flags;       /* zregexsplitflag */
   uint32 Reserved[4]; /* must be 0 */
 } zregexsplitconfig;

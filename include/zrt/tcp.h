@@ -42,15 +42,15 @@ typedef enum znetstreamwait {
 } znetstreamwait;
 
 typedef struct znetstreamconfig {
-  size_t ReadSize;             /* the most that one receive brings: 2048 */
-  size_t ReadLimit;            /* reading stops while this much is buffered; >= ReadSize: 1 MiB */
-  size_t WriteHighWater;       /* 1 to WriteLimit: 256 KiB */
-  size_t WriteLowWater;        /* at most WriteHighWater: 64 KiB */
-  size_t WriteLimit;           /* the most bytes accepted and not yet sent: 1 MiB */
-  uint64 ConnectTimeout;       /* microseconds, 0 for none: 30 s */
-  znetstreamreadmode ReadMode; /* ADAPTIVE */
-  bool NoDelay;                /* true */
-  bool KeepAlive;              /* false */
+  size_t ReadSize;  /* the most that one receive brings (default 2048) */
+  size_t ReadLimit; /* reading stops while this much is buffered; >= ReadSize (default 1 MiB) */
+  size_t WriteHighWater;       /* 1 to WriteLimit (default 256 KiB) */
+  size_t WriteLowWater;        /* at most WriteHighWater (default 64 KiB) */
+  size_t WriteLimit;           /* the most bytes accepted and not yet sent (default 1 MiB) */
+  uint64 ConnectTimeout;       /* microseconds, 0 for none (default 30 s) */
+  znetstreamreadmode ReadMode; /* (default ADAPTIVE) */
+  bool NoDelay;                /* (default true) */
+  bool KeepAlive;              /* (default false) */
 } znetstreamconfig;
 
 /* Any may be NULL. With Read the stream pushes its input; without, the owner pulls it. */
@@ -217,17 +217,17 @@ typedef enum znetacceptdistribution {
 } znetacceptdistribution;
 
 typedef struct znetlistenconfig {
-  znetaddr Address;                    /* 0.0.0.0, port 0 */
-  znetstreamconfig Stream;             /* of the accepted streams */
-  uint64 Affinity;                     /* picks the listener's worker: 0 */
-  uint32 AcceptConcurrency;            /* 1 to 1024: 16; on this platform one accept takes all */
-  uint32 AcceptQueueLimit;             /* streams waiting to be pulled, at least 1: 256 */
-  int32 Backlog;                       /* at least 1: 256 */
-  znetacceptdistribution Distribution; /* ROUND_ROBIN */
-  bool ReuseAddress;                   /* false */
-  bool ReusePort;                      /* false */
-  bool ExclusiveAddress;               /* rules out the two above: true */
-  bool IPv6Only;                       /* false */
+  znetaddr Address;         /* (default 0.0.0.0, port 0) */
+  znetstreamconfig Stream;  /* of the accepted streams */
+  uint64 Affinity;          /* picks the listener's worker (default 0) */
+  uint32 AcceptConcurrency; /* 1 to 1024; on this platform one accept takes all (default 16) */
+  uint32 AcceptQueueLimit;  /* streams waiting to be pulled, at least 1 (default 256) */
+  int32 Backlog;            /* at least 1 (default 256) */
+  znetacceptdistribution Distribution; /* (default ROUND_ROBIN) */
+  bool ReuseAddress;                   /* (default false) */
+  bool ReusePort;                      /* (default false) */
+  bool ExclusiveAddress;               /* rules out the two above (default true) */
+  bool IPv6Only;                       /* (default false) */
 } znetlistenconfig;
 
 /* Any may be NULL. With Accept the listener pushes its streams; without, the owner pulls them. */

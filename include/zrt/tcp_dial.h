@@ -22,11 +22,11 @@ typedef enum znetdialstate {
 /* Start from zrtNetDialConfigInit: zeros are not the defaults. Times are microseconds. */
 typedef struct znetdialconfig {
   znetstreamconfig Stream; /* its ConnectTimeout limits each attempt */
-  znetfamily Family;       /* UNSPEC, which means both */
-  uint64 Affinity;         /* picks the worker of the dial and its stream: 0 */
-  uint64 Timeout;          /* for the whole dial, 0 for none: 30 s */
-  uint64 FallbackDelay;    /* from one attempt to the next, 0 for all at once: 250 ms */
-  uint32 MaxAttempts;      /* 1 to 64: 8 */
+  znetfamily Family;       /* (default UNSPEC, which means both) */
+  uint64 Affinity;         /* picks the worker of the dial and its stream (default 0) */
+  uint64 Timeout;          /* for the whole dial, 0 for none (default 30 s) */
+  uint64 FallbackDelay;    /* from one attempt to the next, 0 for all at once (default 250 ms) */
+  uint32 MaxAttempts;      /* 1 to 64 (default 8) */
 } znetdialconfig;
 
 /* Each field is read on its own, so a snapshot may mix moments. */

@@ -25,10 +25,10 @@ typedef enum znetservermode {
 /* An IPv6 endpoint leaves IPv4 alone if the server has an IPv4 endpoint on the same port. */
 typedef struct znetserverconfig {
   znetlistenconfig Listen;            /* endpoint 0 */
-  const znetlistenconfig* Additional; /* the others, borrowed for the start: none */
+  const znetlistenconfig* Additional; /* the others, borrowed for the start (default none) */
   size_t AdditionalCount;
-  uint32 AcceptQueueLimit; /* streams waiting to be pulled, at least 1: 1024 */
-  znetservermode Mode;     /* SHARED */
+  uint32 AcceptQueueLimit; /* streams waiting to be pulled, at least 1 (default 1024) */
+  znetservermode Mode;     /* (default SHARED) */
   /* All endpoints have one port: the one that any of them names, or else the system's choice. */
   bool SharedPort;
 } znetserverconfig;

@@ -68,8 +68,8 @@ typedef struct ztemplateregistry ztemplateregistry;
 
 /* Each limit is from 1 to UINT32_MAX. */
 typedef struct ztemplateconfig {
-  zstrview Open;  /* "{" */
-  zstrview Close; /* "}" */
+  zstrview Open;  /* (default "{") */
+  zstrview Close; /* (default "}") */
   size_t MaxSourceBytes;
   size_t MaxNodes; /* and as many branches */
   size_t MaxPathSegments;

@@ -24,9 +24,9 @@ typedef enum ztlsdialstate {
 typedef struct ztlsdialconfig {
   znetdialconfig Transport;
   ztlsstreamconfig Stream;
-  uint64 Timeout; /* microseconds for all of it; 0, which leaves only the limits of the steps */
+  uint64 Timeout; /* microseconds for all of it (default 0, which leaves the steps' limits) */
   /* An empty ServerName becomes the host. An IP address is never sent as that: it becomes the
-   * VerifyName, unless there is one. True. */
+   * VerifyName, unless there is one (default true). */
   bool ServerNameFromHost;
 } ztlsdialconfig;
 

@@ -20,8 +20,8 @@ typedef struct ztlslistenerconfig {
   znetlistenconfig Listen;
   ztlsserverconfig Tls; /* the contexts of its callbacks must live until the Close event */
   ztlsstreamconfig Stream;
-  uint32 AcceptQueueLimit; /* streams waiting to be pulled, at least 1: 1024 */
-  uint32 HandshakeLimit;   /* handshakes at once, beyond which clients are reset, at least 1: 128 */
+  uint32 AcceptQueueLimit; /* streams waiting to be pulled, at least 1 (default 1024) */
+  uint32 HandshakeLimit;   /* at once, at least 1; further clients are reset (default 128) */
 } ztlslistenerconfig;
 
 /* Any may be NULL. With Accept the listener pushes its streams; without, the owner pulls them. The

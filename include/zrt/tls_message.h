@@ -33,7 +33,7 @@ ZRT_API bool zrtTlsHandshakeEncode(ztlshandshaketype eType, zbytesview Body, voi
 /* ---- Messages out of input that is cut anywhere ---- */
 
 typedef struct ztlshandshakereaderconfig {
-  size_t Limit;  /* the largest message with its header; ZTLS_HANDSHAKE_LIMIT_DEFAULT */
+  size_t Limit;  /* the largest message with its header (default ZTLS_HANDSHAKE_LIMIT_DEFAULT) */
   size_t Retain; /* the largest buffer kept between messages; at most Limit */
 } ztlshandshakereaderconfig;
 

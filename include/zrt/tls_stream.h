@@ -36,11 +36,11 @@ typedef enum ztlsstreamwait {
 
 /* Start from zrtTlsStreamConfigInit. Times are microseconds, 0 for none; no limit may be 0. */
 typedef struct ztlsstreamconfig {
-  uint64 HandshakeTimeout; /* 10 s */
-  uint64 CloseTimeout;     /* how long a close goes on while the peer takes no byte: 5 s */
-  size_t AsyncBytesLimit;  /* of unfinished asynchronous sends: 1 MiB */
-  uint32 AsyncCountLimit;  /* of unfinished asynchronous operations: 1024 */
-  uint32 AsyncBatch;       /* how many of them complete before other streams come first: 64 */
+  uint64 HandshakeTimeout; /* (default 10 s) */
+  uint64 CloseTimeout;     /* how long a close goes on while the peer takes no byte (default 5 s) */
+  size_t AsyncBytesLimit;  /* of unfinished asynchronous sends (default 1 MiB) */
+  uint32 AsyncCountLimit;  /* of unfinished asynchronous operations (default 1024) */
+  uint32 AsyncBatch; /* how many of them complete before other streams come first (default 64) */
 } ztlsstreamconfig;
 
 /* Any may be NULL. With Read the stream pushes its plaintext; without, the owner pulls it. */

@@ -53,34 +53,34 @@ typedef enum znetudpwait {
  * ReceiveSize doesn't hold for a socket that collects SEGMENT_SIZE: joined datagrams would be cut
  * like one. */
 typedef struct znetudpconfig {
-  size_t ReceiveSize;            /* the most that is kept of a datagram, 1 to 65535: 2048 */
-  uint32 ReceiveConcurrency;     /* 1 to 64: 1 */
-  uint32 ReceiveBatch;           /* datagrams read before other sockets' turn, 1 to 1024: 16 */
-  uint32 ReceiveMeta;            /* the znetdgrammetaflag to collect: none */
-  size_t ReceiveQueueLimit;      /* packets waiting to be pulled: 256 */
-  size_t ReceiveQueueByteLimit;  /* 1 MiB */
-  znetudpoverflow Overflow;      /* DROP_NEWEST */
-  znetudptruncation Truncation;  /* DELIVER */
-  size_t ErrorSize;              /* the most that an error keeps of its datagram, 1 to 65535: 256 */
-  size_t ErrorQueueLimit;        /* datagram errors waiting to be pulled: 64 */
-  size_t ErrorQueueByteLimit;    /* 64 KiB */
-  znetudpoverflow ErrorOverflow; /* DROP_NEWEST */
-  size_t SendHighWater;          /* 1 to SendLimit: 256 KiB */
-  size_t SendLowWater;           /* at most SendHighWater: 64 KiB */
-  size_t SendLimit;              /* the most bytes accepted and not yet sent: 1 MiB */
-  size_t SendPacketLimit;        /* the same for datagrams, at least 1: 1024 */
-  uint32 SendConcurrency;        /* 1 to 64: 1 */
-  int32 ReceiveBuffer;           /* bytes; -1, which leaves the system's choice */
+  size_t ReceiveSize;        /* the most that is kept of a datagram, 1 to 65535 (default 2048) */
+  uint32 ReceiveConcurrency; /* 1 to 64 (default 1) */
+  uint32 ReceiveBatch;       /* datagrams read before other sockets' turn, 1 to 1024 (default 16) */
+  uint32 ReceiveMeta;        /* the znetdgrammetaflag to collect (default none) */
+  size_t ReceiveQueueLimit;  /* packets waiting to be pulled (default 256) */
+  size_t ReceiveQueueByteLimit; /* (default 1 MiB) */
+  znetudpoverflow Overflow;     /* (default DROP_NEWEST) */
+  znetudptruncation Truncation; /* (default DELIVER) */
+  size_t ErrorSize; /* the most that an error keeps of its datagram, 1 to 65535 (default 256) */
+  size_t ErrorQueueLimit;        /* datagram errors waiting to be pulled (default 64) */
+  size_t ErrorQueueByteLimit;    /* (default 64 KiB) */
+  znetudpoverflow ErrorOverflow; /* (default DROP_NEWEST) */
+  size_t SendHighWater;          /* 1 to SendLimit (default 256 KiB) */
+  size_t SendLowWater;           /* at most SendHighWater (default 64 KiB) */
+  size_t SendLimit;              /* the most bytes accepted and not yet sent (default 1 MiB) */
+  size_t SendPacketLimit;        /* the same for datagrams, at least 1 (default 1024) */
+  uint32 SendConcurrency;        /* 1 to 64 (default 1) */
+  int32 ReceiveBuffer;           /* bytes (default -1, which leaves the system's choice) */
   int32 SendBuffer;              /* likewise */
-  int32 HopLimit;                /* up to 255; -1 */
-  int32 TrafficClass;            /* up to 255; -1 */
-  znetpmtumode PathMtu;          /* SYSTEM */
-  bool ReuseAddress;             /* false */
-  bool ReusePort;                /* false */
-  bool ExclusiveAddress;         /* rules out the two above: true */
-  bool Broadcast;                /* false */
-  bool IPv6Only;                 /* false, so that :: takes the IPv4 port too */
-  bool ReceiveErrors;            /* collect what the network says of datagrams sent: false */
+  int32 HopLimit;                /* up to 255 (default -1) */
+  int32 TrafficClass;            /* up to 255 (default -1) */
+  znetpmtumode PathMtu;          /* (default SYSTEM) */
+  bool ReuseAddress;             /* (default false) */
+  bool ReusePort;                /* (default false) */
+  bool ExclusiveAddress;         /* rules out the two above (default true) */
+  bool Broadcast;                /* (default false) */
+  bool IPv6Only;                 /* (default false, so that :: takes the IPv4 port too) */
+  bool ReceiveErrors; /* collect what the network says of datagrams sent (default false) */
 } znetudpconfig;
 
 /* Both kinds of message are borrowed for the callback. Data is NULL when Size is 0. */

@@ -63,10 +63,10 @@ typedef enum zwsframeerror {
 } zwsframeerror;
 
 typedef struct zwsframeconfig {
-  uint64 MaxPayload;     /* at most, and by default, ZWS_FRAME_PAYLOAD_MAX */
-  uint16 AllowedOpcodes; /* bit n allows opcode n; not 0: ZWS_OPCODES_STANDARD */
-  uint16 AllowedRsv;     /* ZWS_FRAME_RSV flags: none */
-  zwsmaskpolicy Mask;    /* ANY */
+  uint64 MaxPayload;     /* (default ZWS_FRAME_PAYLOAD_MAX, which is the most) */
+  uint16 AllowedOpcodes; /* bit n allows opcode n; not 0 (default ZWS_OPCODES_STANDARD) */
+  uint16 AllowedRsv;     /* ZWS_FRAME_RSV flags (default none) */
+  zwsmaskpolicy Mask;    /* (default ANY) */
 } zwsframeconfig;
 
 typedef struct zwsframeerrorinfo {
@@ -168,11 +168,11 @@ typedef enum zwsmessageerror {
 } zwsmessageerror;
 
 typedef struct zwsmessageconfig {
-  size_t MaxSize;  /* after an extension has decoded it: SIZE_MAX */
-  uint16 FirstRsv; /* the ZWS_FRAME_RSV flags that each sort of frame may have: none */
+  size_t MaxSize;  /* after an extension has decoded it (default SIZE_MAX) */
+  uint16 FirstRsv; /* the ZWS_FRAME_RSV flags that each sort of frame may have (default none) */
   uint16 ContinuationRsv;
   uint16 ControlRsv;
-  bool ValidateText; /* true */
+  bool ValidateText; /* (default true) */
 } zwsmessageconfig;
 
 /* What a frame is to its message. A control frame is a message of its own. */

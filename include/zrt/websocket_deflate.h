@@ -100,10 +100,10 @@ typedef bool (*zwsoutputproc)(zbytesview tData, ptr pUserData);
 typedef struct zwsinflater zwsinflater;
 
 typedef struct zwsinflaterconfig {
-  uint64 OutputLimit;     /* of each message: 64 MiB */
-  uint8 WindowBits;       /* 15 */
-  bool NoContextTakeover; /* false */
-  bool Retain;            /* keeps that memory between messages even without context: false */
+  uint64 OutputLimit;     /* of each message (default 64 MiB) */
+  uint8 WindowBits;       /* (default 15) */
+  bool NoContextTakeover; /* (default false) */
+  bool Retain; /* keeps that memory between messages even without context (default false) */
 } zwsinflaterconfig;
 
 /* Init fills in the defaults named above, which NULL means too. */
@@ -124,9 +124,9 @@ ZRT_API uint64 zrtWsInflaterSize(const zwsinflater* pInflater);
 typedef struct zwsdeflater zwsdeflater;
 
 typedef struct zwsdeflaterconfig {
-  uint64 OutputLimit;        /* of each message: unlimited */
-  int32 Level;               /* 0 to 10: 6 */
-  zdeflatestrategy Strategy; /* DEFAULT */
+  uint64 OutputLimit;        /* of each message (default unlimited) */
+  int32 Level;               /* 0 to 10 (default 6) */
+  zdeflatestrategy Strategy; /* (default ZDEFLATE_STRATEGY_DEFAULT) */
   uint8 WindowBits;          /* this and the rest as in zwsinflaterconfig */
   bool NoContextTakeover;
   bool Retain;

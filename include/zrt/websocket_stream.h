@@ -40,21 +40,21 @@ typedef enum zwsstreamerror {
 } zwsstreamerror;
 
 typedef struct zwsstreamconfig {
-  zwsrole Role;        /* SERVER */
-  zstrview Protocol;   /* the subprotocol, which is copied: none */
-  size_t MessageLimit; /* of a message either way, uncompressed; not 0: 1 MiB */
-  uint64 FrameLimit;   /* of a frame's payload either way; not 0: 1 MiB */
-  size_t SendLimit;    /* of the bytes that wait to be sent, the transport's included: 1 MiB */
+  zwsrole Role;        /* (default SERVER) */
+  zstrview Protocol;   /* the subprotocol, which is copied (default none) */
+  size_t MessageLimit; /* of a message either way, uncompressed; not 0 (default 1 MiB) */
+  uint64 FrameLimit;   /* of a frame's payload either way; not 0 (default 1 MiB) */
+  size_t SendLimit;    /* of bytes waiting to be sent, the transport's included (default 1 MiB) */
   /* The part of SendLimit that messages leave free. It must hold three control frames of the
-   * largest size: 381 bytes for a server, 393 for a client, and more over TLS: 512 */
+   * largest size: 381 bytes for a server, 393 for a client, and more over TLS (default 512) */
   size_t ControlReserve;
-  /* Microseconds that closing may go on without the peer taking a byte; 0 for ever: 5 s */
+  /* Microseconds that closing may go on without the peer taking a byte; 0 for ever (default 5 s) */
   uint64 CloseTimeout;
-  bool AutoPong;              /* true */
+  bool AutoPong;              /* (default true) */
   zwsdeflate Deflate;         /* the negotiated response */
   zwsinflaterconfig Inflater; /* windows and context of these two are taken from Deflate */
   zwsdeflaterconfig Deflater;
-  bool DeflateEnabled; /* false */
+  bool DeflateEnabled; /* (default false) */
 } zwsstreamconfig;
 
 typedef enum zwsstreamcloseflag {

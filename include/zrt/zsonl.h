@@ -33,7 +33,7 @@ typedef struct zzsonlreadconfig {
   size_t MaxInputBytes;
   size_t MaxRecords;
   size_t MaxTotalValues;
-  size_t MaxTotalDecodedBytes; /* of all bytes tags together; 64 MiB */
+  size_t MaxTotalDecodedBytes; /* of all bytes tags together (default 64 MiB) */
   uint32 Reserved[4];
 } zzsonlreadconfig;
 
