@@ -66,8 +66,11 @@ void Challenges::awaitRecords() {
   zdeadline deadline = std::min(zrtDeadlineAfter(patience * 1000ull), deadlineOf(client_));
   if (!waits) pause(client_, std::min(patience, kSettlingMs));
   for (const Record& record : laid_) {
-    waits ? void(call(provider_.Propagate, record))
-          : awaitRecord(client_, record.name.c_str(), record.value.view(), deadline);
+    if (waits) {
+      call(provider_.Propagate, record);
+    } else {
+      awaitRecord(client_, record.name.c_str(), record.value.view(), deadline);
+    }
   }
   zrtClearError();
 }
