@@ -164,6 +164,8 @@ TEST(Utf8Text, NewStrings) {
   EXPECT_TRUE(zrtUtf8TrimSet(V("€éa€a€"), V("a€"), &trimmed) && asText(trimmed) == "é");
   EXPECT_TRUE(zrtUtf8TrimRightSet(text, text, &trimmed) && trimmed.Data == text.Data);
   EXPECT_FALSE(zrtUtf8ContainsAny(V("é"), V("â©")));
+  const std::string many = "ü€😀a©ñ" + std::string(100, 'b');
+  EXPECT_EQ(takeText(zrtUtf8Filter(V("ñé€aâ😀b😁ü"), strView(many))), "éâ😁");
 
   char own[] = "a€é😀";
   size_t size;

@@ -1,6 +1,7 @@
 // Operations on UTF-8 text that count in scalars. Once texts are known to be valid the work is done
 // on bytes: no scalar's bytes occur inside another's, so a match always lies on scalar boundaries.
 #include "zrt/core/concat.h"
+#include "zrt/core/vector.h"
 #include "zrt/string.h"
 #include "zrt/text/number.h"
 #include "zrt/text/strings.h"
@@ -67,16 +68,37 @@ void forEachScalar(string_view text, auto visit) {
 
 class ScalarSet {
  public:
-  explicit ScalarSet(zstrview members) : members_(asText(members)), hasByte_(members_) {}
+  explicit ScalarSet(zstrview members) : members_(asText(members)), hasByte_(members_) {
+    if (members_.size() > kQuicklySearched) sort();
+  }
 
   bool has(string_view scalar) const {
     return std::all_of(scalar.begin(), scalar.end(), std::cref(hasByte_)) &&
-           (scalar.size() == 1 || members_.find(scalar) != ZRT_NPOS);
+           (scalar.size() == 1 || contains(scalar));
   }
 
  private:
+  static constexpr size_t kQuicklySearched = 64;
+
+  // Without memory for it, looking a scalar up just takes longer.
+  void sort() {
+    IsolateError isolated;
+    bool whole = true;
+    forEachScalar(members_, [&](string_view scalar) {
+      whole = whole && (scalar.size() == 1 || sorted_.push(scalar));
+    });
+    if (!whole) sorted_.clear();
+    std::ranges::sort(sorted_);
+  }
+
+  bool contains(string_view scalar) const {
+    return sorted_.empty() ? members_.find(scalar) != ZRT_NPOS
+                           : std::ranges::binary_search(sorted_, scalar);
+  }
+
   string_view members_;
   ByteSet hasByte_;
+  Vector<string_view> sorted_;  // The members beyond ASCII, if there are many.
 };
 
 struct Cut {
