@@ -33,7 +33,8 @@ class FileSink final : public SerialSink {
  private:
   bool writeAlone(const zlogrecord& record) override {
     if (!format(record)) return false;
-    if (needsRotation()) {
+    // Again if somebody else had rotated it, and filled the new one, too.
+    for (int tries = 0; tries < 2 && needsRotation(); ++tries) {
       // A file that grows too large is better than a lost record.
       IsolateError isolated;
       (void)file.rotate();

@@ -1,5 +1,6 @@
 #include <filesystem>
 #include <set>
+#include <thread>
 
 #include "testing/limit.h"
 #include "zrt/log/log_testing.h"
@@ -65,6 +66,22 @@ TEST_F(FileSink, TruncatesAtTheStartAndWithoutBackupsButNeverOnReopening) {
   EXPECT_EQ(files(), (Files{{"moved", "a\nb\n"}, {"log", "new\nc\n"}}));
   write({"def"});
   EXPECT_EQ(files(), (Files{{"moved", "a\nb\n"}, {"log", "def\n"}}));
+}
+
+TEST_F(FileSink, SinksThatRotateTheSameFileLoseNoLine) {
+  options.MaxBytes = 1000;
+  options.BackupCount = 100;
+  std::vector<std::thread> threads;
+  for (int i = 0; i < 4; ++i) {
+    threads.emplace_back([this] {
+      SinkPtr own(zrtLogTextFile(&options, &kPlainLines));
+      for (int line = 0; line < 1000; ++line) EXPECT_EQ(say(own, "a line"), ZLOG_RESULT_WRITTEN);
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  size_t total = 0;
+  for (auto& [name, content] : files()) total += content.size();
+  EXPECT_EQ(total, 4 * 1000 * std::string("a line\n").size());
 }
 
 TEST_F(FileSink, ADeviceIsNeverRenamed) {

@@ -1,5 +1,6 @@
 #include "zrt/log/log_file.h"
 
+#include "platform/system_error.h"
 #include "zrt/core/concat.h"
 #include "zrt/log/error.h"
 #include "zrt/text/text.h"
@@ -21,6 +22,25 @@ Owned<char> backupPath(cstr path, uint32 number) {
   name.append(path);
   if (number) name.appendFormat(".%u", number);
   return Owned<char>(name.release());
+}
+
+// Far behind any content, so that it meets few locks of strangers.
+constexpr uint64 kLockedByte = INT64_MAX - 1;
+
+// Nobody rotates for long, but may be kept from the processor. Where the file system has no locks,
+// or a stranger holds one, it goes on without.
+void lockBriefly(zfile* file) {
+  IsolateError isolated;
+  for (int tries = 0; tries < 10'000; ++tries) {
+    int code = platform::lockRange(int(zrtFileNative(file)), ZFILE_LOCK_EXCLUSIVE, kLockedByte,
+                                   kLockedByte, false);
+    if (!platform::wouldBlock(code)) return;
+    zrtSleepUs(100);
+  }
+}
+
+void unlock(zfile* file) {
+  platform::unlockRange(int(zrtFileNative(file)), kLockedByte, kLockedByte);
 }
 
 }  // namespace
@@ -55,8 +75,12 @@ bool LogFile::sync() {
 bool LogFile::rotate() {
   if (!isRegular_) return kRotate.fail(ZERR_TYPE, "only a regular file can be rotated");
   file::FilePtr old;
-  if (!shiftBackups() || !switchFile(true, &old))
+  lockBriefly(file_.get());  // Until the old file is closed.
+  bool moved = hasMoved(), cut = backupCount_ == 0 && !moved;
+  if ((!moved && !shiftBackups()) || !switchFile(cut, &old)) {
+    unlock(file_.get());
     return kRotate.wrapAs(ZERR_IO, "failed to rotate the log file");
+  }
   ++stats_.Rotations;
   return zrtClose(old.release()) ||
          kRotateClose.wrapAs(ZERR_IO, "failed to close the active log file before rotation");
@@ -82,6 +106,12 @@ bool LogFile::switchFile(bool truncate, file::FilePtr* old) {
   if (info.Size == 0) torn_ = false;
   if (nextBackup_ == 0) nextBackup_ = backupCount_;
   return true;
+}
+
+bool LogFile::hasMoved() const {
+  zfileinfo ours, found;
+  return zrtFileStat(file_.get(), &ours) &&
+         (platform::statPath(path(), true, &found) != 0 || !file::isSameObject(ours, found));
 }
 
 bool LogFile::shiftBackups() {

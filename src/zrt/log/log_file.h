@@ -1,7 +1,9 @@
 // A file that records are appended to, and its numbered backups. For one thread at a time.
 //
 // Once opened it is never without a file: a rotation or a reopening lets go of the old one only
-// when it has the new one, so their failure loses no record.
+// when it has the new one, so their failure loses no record. Other sinks and processes may write
+// and rotate the same file: whoever does holds a lock on it, and the others only go over to the new
+// one.
 #pragma once
 
 #include "zrt/file/file.h"
@@ -29,6 +31,8 @@ class LogFile {
   // Goes over to the file that has the path now, and hands back the one before.
   bool switchFile(bool truncate, file::FilePtr* old);
   bool shiftBackups();
+  // Whether the path no longer leads to the open file.
+  bool hasMoved() const;
 
   Owned<char> path_;
   file::FilePtr file_;
