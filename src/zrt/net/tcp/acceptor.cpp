@@ -9,18 +9,19 @@ namespace zrt::net {
 namespace {
 
 constexpr uint64 kFirstPause = 10'000, kLongestPause = 1'000'000;
+// So many clients does one turn take, since a flood has to share its worker.
+constexpr size_t kMostAtOnce = 256;
 
 }  // namespace
 
-Acceptor::Acceptor(znetworker* worker, AcceptorOwner* owner, const Socket* listening, int32 backlog)
+Acceptor::Acceptor(znetworker* worker, AcceptorOwner* owner, const Socket* listening)
     : WorkerObject(worker),
       owner_(*owner),
       socket_{platform::Descriptor(listening->descriptor.get()), listening->family, listening->type,
               listening->nonBlocking},
-      mostWaiting_(int64{backlog} + 1),
       nextPause_(kFirstPause) {
   socket_.shared = true;
-  operation_.bind<&Acceptor::onFailed>(this);
+  operation_.bind<&Acceptor::onEnded>(this);
 }
 
 void Acceptor::onScheduled() {
@@ -30,12 +31,10 @@ void Acceptor::onScheduled() {
   worker()->proactor().submit(operation_, &socket_, socket_.reads, acceptAll);
 }
 
-// Goes on waiting unless something is wrong. Whoever comes after the first `mostWaiting_` has been
-// announced to another worker, or else is to this one with its next poll. So a flood shares its
-// worker too.
+// Goes on waiting unless something is wrong or the turn has taken enough.
 Outcome Acceptor::acceptAll(Operation& operation) {
   auto& self = *static_cast<Acceptor*>(operation.owner);
-  for (int64 left = self.mostWaiting_; left; left--) {
+  for (size_t left = kMostAtOnce; left; left--) {
     znetsocket client = nullptr;
     znetaddr remote;
     Outcome outcome = self.socket_.accept(&client, &remote);
@@ -48,14 +47,14 @@ Outcome Acceptor::acceptAll(Operation& operation) {
       return outcome;
     }
   }
-  self.socket_.reads.ready = false;
-  return {ZNET_RESULT_AGAIN};
+  return {};
 }
 
-// The cause, such as a lack of descriptors, is still there: another try would only spin.
-void Acceptor::onFailed(Outcome outcome) {
-  waiting_ = false;
+void Acceptor::onEnded(Outcome outcome) {
   if (closing_) return;
+  if (outcome.result == ZNET_RESULT_OK) return schedule();
+  // The cause, such as a lack of descriptors, is still there: another try would only spin.
+  waiting_ = false;
   owner_.acceptFailed(outcome.systemCode);
   IsolateError ignored;
   if (!startTimer(nextPause_)) schedule();

@@ -24,8 +24,8 @@ class AcceptorOwner {
 
 class Acceptor final : public WorkerObject {
  public:
-  // The socket stays open until acceptorClosed(), and `backlog` is what it listens with.
-  Acceptor(znetworker* worker, AcceptorOwner* owner, const Socket* listening, int32 backlog);
+  // The socket stays open until acceptorClosed().
+  Acceptor(znetworker* worker, AcceptorOwner* owner, const Socket* listening);
   ~Acceptor() override { socket_.descriptor.release(); }
 
   // From any thread.
@@ -43,12 +43,11 @@ class Acceptor final : public WorkerObject {
   void onScheduled() override;
   void onTimer() override { onScheduled(); }
   static Outcome acceptAll(Operation& operation);
-  void onFailed(Outcome outcome);
+  void onEnded(Outcome outcome);
   void end();
 
   AcceptorOwner& owner_;
   Socket socket_;  // The listener's descriptor, with this worker's view of it.
-  const int64 mostWaiting_;
   Operation operation_;
   uint64 nextPause_;
   std::atomic<bool> closing_ = false;

@@ -109,8 +109,8 @@ bool znetlistener::createAcceptors() {
   size_t count = config.Distribution == ZNET_ACCEPT_LOCAL ? 1 : engine->workers.size();
   bool created = acceptors_.reserve(count);
   for (size_t i = 0; i < count && created; i++) {
-    AcceptorPtr acceptor(create<Acceptor>(engine->workerFor(worker()->index + i), this,
-                                          socket_.get(), config.Backlog));
+    AcceptorPtr acceptor(
+        create<Acceptor>(engine->workerFor(worker()->index + i), this, socket_.get()));
     created = acceptor != nullptr;
     if (created) acceptors_.pushReserved(std::move(acceptor));
   }

@@ -114,6 +114,18 @@ TEST_F(Listener, WorkerThatIsHeldUpKeepsNobodyOut) {
   }
 }
 
+TEST_F(Listener, TakesAllWhoCameWhileItsWorkerWasHeldUp) {
+  config.Distribution = ZNET_ACCEPT_LOCAL;
+  config.Backlog = 512;
+  onAccept = tellWorker;
+  listen();
+  std::vector<Peer> peers(300);
+  engine.run([&] {
+    for (Peer& peer : peers) EXPECT_TRUE(peer.connect(portOf(listener)));
+  });
+  for (Peer& peer : peers) EXPECT_EQ(peer.receive(), "0");
+}
+
 TEST_F(Listener, CloseTurnsClientsAwayEvenWhileAWorkerIsHeldUp) {
   listen();
   engine.run([&] {
