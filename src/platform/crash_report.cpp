@@ -57,6 +57,7 @@ bool runInCopy(Work work) {
   constexpr int kPatience = 2000;
   pid_t copy = _Fork();
   if (copy == 0) {
+    prctl(PR_SET_PDEATHSIG, SIGKILL);  // Or it would go on holding the ports.
     prctl(PR_SET_DUMPABLE, 0);
     work();
     _exit(0);
@@ -83,11 +84,15 @@ bool writeHead(int report, const siginfo_t& fault, const mcontext_t& registers) 
 }
 
 // Nobody may be reading there, and the end of the process is not to wait for that.
+bool takesText(int console) {
+  pollfd interest{console, POLLOUT};
+  return poll(&interest, 1, 0) > 0;
+}
+
 void sayWhere(const CrashText& path) {
   CrashText line;
   line.add("[cvn] crashed, see ").add(path.data()).add("\n");
-  pollfd console{STDERR_FILENO, POLLOUT};
-  if (poll(&console, 1, 0) > 0) writeText(STDERR_FILENO, line);
+  if (takesText(STDERR_FILENO)) writeText(STDERR_FILENO, line);
 }
 
 void report(const siginfo_t& fault, ucontext_t& context) {
@@ -102,7 +107,7 @@ void report(const siginfo_t& fault, ucontext_t& context) {
   }
   auto describe = [&] {
     writeFrames(report, fault, context, gFindPlace);
-    fflush_unlocked(stdout);  // For the line that a script has begun.
+    if (takesText(STDOUT_FILENO)) fflush_unlocked(stdout);  // A line that a script has begun.
   };
   if (runInCopy(describe)) return;
   void* frames[64];
