@@ -1,6 +1,7 @@
 // A cycle collector that knows nothing but zrt/ownership.h, and an object to make cycles with.
 #pragma once
 
+#include <algorithm>
 #include <map>
 
 #include "testing/async_testing.h"

@@ -1,5 +1,6 @@
 #include "zrt/channel.h"
 
+#include <algorithm>
 #include <random>
 
 #include "testing/async_testing.h"

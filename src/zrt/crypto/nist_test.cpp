@@ -4,6 +4,8 @@
 #include <openssl/ec.h>
 #include <openssl/obj_mac.h>
 
+#include <algorithm>
+
 namespace zrt::test::keys {
 namespace {
 

@@ -1,4 +1,5 @@
 // What is valid, and what replaces the rest, is compared with Python's codecs in oracle_test.py.
+#include <algorithm>
 #include <random>
 #include <vector>
 
