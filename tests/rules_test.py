@@ -34,7 +34,10 @@ def is_product(path):
 
 class Rules(unittest.TestCase):
     def test_sources_are_formatted(self):
-        result = subprocess.run(["clang-format", "-n", *SOURCES], capture_output=True, text=True)
+        formatter, options = "/usr/bin/clang-format", {"capture_output": True, "text": True}
+        if "version 14." not in subprocess.run([formatter, "--version"], **options).stdout:
+            self.skipTest("each version formats differently, and Debian 12's counts")
+        result = subprocess.run([formatter, "-n", *SOURCES], **options)
         self.assertEqual(set(re.findall(r"^(\S+?):\d+:\d+: warning", result.stderr, re.M)), set())
 
     def test_one_header_includes_all_of_the_runtime(self):
