@@ -64,8 +64,14 @@ void requestStop() {
 
 bool stopRequested() { return gRequestedAt; }
 
-void waitForStopSignal() {
-  while (!gRequestedAt) sem_wait(&gWakeUp);
+bool waitForStopSignal(uint32_t seconds) {
+  timespec end;
+  clock_gettime(CLOCK_MONOTONIC, &end);
+  end.tv_sec += seconds;
+  while (!gRequestedAt) {
+    if (sem_clockwait(&gWakeUp, CLOCK_MONOTONIC, &end) != 0 && errno == ETIMEDOUT) return false;
+  }
+  return true;
 }
 
 }  // namespace zrt::platform

@@ -1,6 +1,8 @@
 // The signals that ask the process to stop: INT, TERM, and HUP unless it was ignored at the start.
 #pragma once
 
+#include <cstdint>
+
 namespace zrt::platform {
 
 // From here on the first of them is only noted. An INT or TERM that comes more than a second later
@@ -11,7 +13,7 @@ void catchStopSignals();
 void requestStop();
 bool stopRequested();
 
-// Returns at once if one has come already.
-void waitForStopSignal();
+// Returns whether one has come, at once if so, or else after so many seconds.
+bool waitForStopSignal(uint32_t seconds);
 
 }  // namespace zrt::platform

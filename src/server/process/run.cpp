@@ -10,6 +10,7 @@
 #include "server/generation/registry.h"
 #include "server/pack/app_files.h"
 #include "server/process/assembly.h"
+#include "server/process/freed_memory.h"
 #include "server/process/hang_guard.h"
 #include "server/protocol/connection.h"
 #include "server/protocol/http/secret_files.h"
@@ -23,6 +24,7 @@ using namespace zrt;
 // How long clients get to take what is queued for them.
 constexpr uint64 kGraceTime = 10'000'000;
 constexpr uint64 kReportInterval = 5'000'000;
+constexpr uint32 kMemoryInterval = 5;
 // How often those are let go who have got everything.
 constexpr uint64 kDropInterval = 500'000;
 
@@ -48,7 +50,8 @@ class Process {
       acme_daemon::start(config_);
       windows_.showSites();
       std::puts("[cvn] running, press Ctrl+C to stop");
-      platform::waitForStopSignal();
+      FreedMemory memory;
+      while (!platform::waitForStopSignal(kMemoryInterval)) memory.giveBack();
       std::puts("[cvn] stopping");
       windows_.close();
     }
