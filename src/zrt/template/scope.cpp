@@ -46,6 +46,13 @@ long double exactly(const Operand& number) {
   return number.bits;
 }
 
+// A step for every so many bytes takes about as long as any other.
+constexpr size_t kBytesAStep = 64;
+
+size_t bytesToCompare(const Operand& left, const Operand& right) {
+  return left.isText() && right.isText() ? std::min(left.text.size(), right.text.size()) : 0;
+}
+
 // Nothing for what can't be compared.
 std::optional<std::partial_ordering> order(const Operand& left, const Operand& right) {
   if (left.isNumber() && right.isNumber()) return exactly(left) <=> exactly(right);
@@ -173,6 +180,7 @@ bool Scope::evaluate(const Node& node, uint32 index, Operand& result, size_t dep
   } else {
     Operand right;
     if (!evaluate(node, expression.right, right, depth + 1)) return false;
+    if (!step(node.source, bytesToCompare(result, right) / kBytesAStep)) return false;
     truth = compare(expression.kind, result, right);
   }
   result = Operand::ofBool(truth.value_or(false));

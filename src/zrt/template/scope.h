@@ -25,12 +25,12 @@ class Scope {
   const Source& source() const { return compiled->source; }
   bool isStrict() const { return config.Flags & ZTEMPLATE_STRICT_UNDEFINED; }
 
-  // Counts one step of work on this piece of the source.
-  [[nodiscard]] bool step(string_view piece) {
-    if (steps_ == config.MaxSteps) {
+  // Counts steps of work on this piece of the source.
+  [[nodiscard]] bool step(string_view piece, size_t count = 1) {
+    if (config.MaxSteps - steps_ < count) {
       return source().failLimit("render", "template render step limit exceeded", piece);
     }
-    ++steps_;
+    steps_ += count;
     return true;
   }
 

@@ -91,7 +91,8 @@ class Template : public testing::Test {
       "x": 0.30000000000000004, "inf": float("inf"), "nan": float("nan"), "yes": true, "nothing": null,
       "t": time("2001-02-03T04:05:06.5Z"), "rows": [{"id": 1}, {"id": 2}, {"id": 3}], "raw": bytes("PGk+"),
       "tags": set["a"], "byId": intmap{-7: "z"}, "loop": "member", "e1": 1,
-      "plain": "=?%$!#; a text of more than eight bytes", "self": "{#include: self}"})"));
+      "plain": "=?%$!#; a text of more than eight bytes", "self": "{#include: self}",
+      "line": "0123456789abcdef0123456789abcdef0123456789abcdef0123456789abcdef"})"));
   ztemplateconfig compiling;
   ztemplaterenderconfig rendering;
 };
@@ -225,6 +226,8 @@ TEST_F(Template, EachLimitIsExact) {
        "template extension argument limit exceeded: 1:2"},
       {&rendering.MaxOutputBytes, 10, "a{$raw}", "template output byte limit exceeded: {$raw}"},
       {&rendering.MaxSteps, 3, "{$rows[7]}", "template render step limit exceeded: 7"},
+      {&rendering.MaxSteps, 7, "{?line == line::}",
+       "template render step limit exceeded: {?line == line::}"},
       {&rendering.MaxDepth, 2, "{#if:n}{#end}", "template render depth limit exceeded: "},
       {&rendering.MaxDepth, 2, "{?!n::}",
        "template expression render depth limit exceeded: {?!n::}"},
