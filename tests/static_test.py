@@ -174,6 +174,7 @@ class Static(ServerTest):
             while not done.is_set():
                 for name in ["site.c", "status"]:
                     self.write("saved", "/**/").rename(site / name)
+                time.sleep(0.005)  # Or a slow server would never find a file that stays.
 
         client = server.connect()
         saving = threading.Thread(target=save)

@@ -48,6 +48,8 @@ TEST_F(OverTls, KeepsToItsBudgetAndClosesBehindAllThatWasAccepted) {
   });
   EXPECT_TRUE(client.receive(sent.size()) == sent);
   words.until("writable");
+  // The client may have the last bytes before their sender has counted them as gone.
+  EXPECT_TRUE(eventually([&] { return zrtWsStreamPending(ws) == 0; }));
   engine.run(
       [&] { EXPECT_EQ(zrtWsStreamBinary(ws, bytesView(sent.substr(0, 900000))), ZNET_RESULT_OK); });
   client.send(masked(kFin | kClose, ""));
