@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "testing/async_testing.h"
 #include "testing/memory_testing.h"
 #include "zrt/file/file.h"
