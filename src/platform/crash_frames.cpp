@@ -58,6 +58,7 @@ class Walk {
       found = _Unwind_GetIP(frame) == uintptr_t(registers[REG_RIP]);
       return _URC_NO_REASON;
     }
+    // All are read before one is written, as the unwinder may still find them where they are.
     greg_t values[std::size(kKept)];
     for (size_t i = 0; i < std::size(kKept); ++i)
       values[i] = _Unwind_GetGR(frame, kKept[i].unwinder);

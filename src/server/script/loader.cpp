@@ -31,11 +31,6 @@ Compiler createCompiler(const CVN_HostInfo& host, cstr path) {
 
 }  // namespace
 
-ScriptRef loadScript(CVN_HostInfo* host) {
-  Problem printed;
-  return loadScript(host, readAppFile(host->DevFile), printed);
-}
-
 ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source, Problem& problem) {
   Owned<char> resolved = host->DevFile ? resolveAppPath(host->DevFile) : nullptr;
   cstr path = resolved.get();

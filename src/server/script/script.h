@@ -3,7 +3,7 @@
 // The code lives exactly as long as the last reference, so whoever calls into a script holds one.
 // The host holds one while the script is published in its Runtime field:
 //
-//   ScriptRef script = loadScript(host);
+//   ScriptRef script = loadScript(host, readAppFile(host->DevFile), problem);
 //   script->initialize();
 //   publishScript(host, std::move(script));
 //   …
@@ -109,11 +109,9 @@ class Script {
   zrt::RefCount references_;
 };
 
-// Compiles the host's DevFile, from disk or from the app pack, and prints how that went. Null for a
-// failure and for a host without one. The host's Runtime is left alone.
-ScriptRef loadScript(CVN_HostInfo* host);
-// The same with a source that the caller has read; one that is empty-handed fails the load. The
-// problem is what has been printed and tells most.
+// Compiles the host's DevFile, whose content the caller has read, and prints how that went. The
+// problem is what has been printed and tells most. Null for a failure, such as a file that couldn't
+// be read, and for a host without one. The host's Runtime is left alone.
 ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source, Problem& problem);
 
 // Makes `script`, which may be null, the host's current one. Returns the one before, retired.

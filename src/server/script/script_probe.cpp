@@ -14,7 +14,8 @@ int main(int count, char** arguments) {
     return 77;
   }
   CVN_HostInfo host{.DevFile = arguments[1]};
-  cvn::ScriptRef script = cvn::loadScript(&host);
+  cvn::Problem problem;
+  cvn::ScriptRef script = cvn::loadScript(&host, cvn::readAppFile(host.DevFile), problem);
   if (script) script->initialize();
   int status = script ? 0 : 1;
   script.reset();

@@ -29,7 +29,8 @@ class ScriptHost : public testing::Test {
   ScriptRef load() {
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();
-    ScriptRef script = loadScript(&host);
+    Problem problem;
+    ScriptRef script = loadScript(&host, readAppFile(host.DevFile), problem);
     printed = testing::internal::GetCapturedStderr();
     printed += testing::internal::GetCapturedStdout();
     return script;
