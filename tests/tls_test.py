@@ -164,9 +164,13 @@ class Tls(ReloadTest):
         taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
         for host, text in [
             ({"tls_ca": "own.crt"}, "tls host 'default' requires tls_cert/tls_key before tls_ca"),
-            ({**own, "tls_key": "absent"}, f"tls cert file read failed: {self.folder}/own.crt"),
+            (
+                {**own, "tls_key": "absent"},
+                f"tls cert file read failed: {self.folder}/own.crt"
+                f" (its key {self.folder}/absent: No such file or directory)",
+            ),
             ({**own, "tls_cert": "own.key"}, "tls cert parse failed: "),
-            ({**own, "tls_ca": "absent"}, "tls ca file read failed: "),
+            ({**own, "tls_ca": "."}, f"tls ca file read failed: {self.folder} (Is a directory)"),
             ({**own, "tls_ca": "own.key"}, "tls ca parse failed: "),
             (self.make_identity("ed", "ed25519"), "leaf certificate key is unsupported: Ed25519"),
             ({**own, "tls_key": "twice.key"}, "one supported PEM block; found 2"),

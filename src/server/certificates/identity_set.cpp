@@ -12,16 +12,22 @@ using namespace zrt;
 // The one place where a host's identity comes from, at the start, in a reload and in a refresh.
 tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
   SecretFile certificates(host.TlsCert), key(host.TlsKey);  // Either may hold the key.
-  if (!certificates) return problem.set("tls cert file read failed: %s", host.TlsCert);
-  if (!key)
-    return problem.set("tls cert file read failed: %s (its key %s)", host.TlsCert, host.TlsKey);
+  if (!certificates) {
+    return problem.set("tls cert file read failed: %s (%s)", host.TlsCert, certificates.reason());
+  }
+  if (!key) {
+    return problem.set("tls cert file read failed: %s (its key %s: %s)", host.TlsCert, host.TlsKey,
+                       key.reason());
+  }
   Chain chain;
   if (!chain.append(certificates.text())) {
     return problem.set("tls cert parse failed: %s", host.TlsCert);
   }
   if (host.TlsCA) {
     AppFile issuers = readAppFile(host.TlsCA);
-    if (!issuers) return problem.set("tls ca file read failed: %s", host.TlsCA);
+    if (!issuers) {
+      return problem.set("tls ca file read failed: %s (%s)", host.TlsCA, issuers.reason());
+    }
     if (!chain.append(asText(issuers.content))) {
       return problem.set("tls ca parse failed: %s", host.TlsCA);
     }

@@ -63,10 +63,11 @@ AppFile readAppFile(cstr path) {
   if (!resolved) return {};
   size_t size;
   if (bytes data = zrtFileReadAll(resolved.get(), &size)) return {{data, size}, Owned<uint8>(data)};
+  int32 code = zrtErrorSystemCode(zrtGetError());
 
   std::optional name = pathBelow(cvnAppPath(), resolved.get());
   const Pack::Entry* entry = name ? findPacked(*name) : nullptr;
-  return {entry ? gAppPack->read(*entry) : zbytesview{}};
+  return {entry ? gAppPack->read(*entry) : zbytesview{}, nullptr, code};
 }
 
 }  // namespace cvn

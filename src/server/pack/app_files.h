@@ -7,6 +7,7 @@
 
 #include "cvnbase.h"
 #include "platform/locations.h"
+#include "platform/system_error.h"
 #include "server/pack/pack.h"
 
 namespace cvn {
@@ -32,9 +33,12 @@ std::string_view takeListItem(std::string_view& list);
 
 struct AppFile {
   explicit operator bool() const { return content.Data; }
+  // Why there is no content: "No such file or directory"
+  cstr reason() const { return zrt::platform::errorText(systemCode); }
 
   zbytesview content{};     // Only what comes from disk is followed by a zero byte.
   zrt::Owned<uint8> owner;  // The pack keeps its own.
+  int systemCode = zrt::platform::kNotFound;
 };
 
 // From disk or else from the pack, on any thread. Sets no error.

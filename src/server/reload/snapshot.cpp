@@ -24,8 +24,9 @@ AppFile Snapshot::read(cstr path) {
   }
   File file{concat({path})};
   file.content.reset(zrtFileReadAll(path, &file.size));
+  if (!file.content) return {{}, nullptr, zrtErrorSystemCode(zrtGetError())};
   zbytesview content{file.content.get(), file.size};
-  if (!file.path || !file.content || !files_.push(std::move(file))) return {};
+  if (!file.path || !files_.push(std::move(file))) return {{}, nullptr, platform::kOutOfMemory};
   revision_ = fingerprint(fingerprint(revision_, path), asText(content));
   return {content};
 }

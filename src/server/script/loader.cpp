@@ -36,12 +36,14 @@ ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source, Problem& problem
   cstr path = resolved.get();
   if (!path) return nullptr;
   problem = {};
-  auto fail = [&](cstr what) -> ScriptRef {
-    std::printf("[cvn] %s: %s\n", what, path);
-    if (!*problem.text()) problem.set("%s: %s", what, path);  // Else the compiler has said more.
+  auto fail = [&](cstr what, cstr reason = nullptr) -> ScriptRef {
+    Problem failure;
+    reason ? failure.set("%s: %s (%s)", what, path, reason) : failure.set("%s: %s", what, path);
+    std::printf("[cvn] %s\n", failure.text());
+    if (!*problem.text()) problem = failure;  // Else the compiler has said more.
     return nullptr;
   };
-  if (!source) return fail("script read failed");
+  if (!source) return fail("script read failed", source.reason());
   Compiler compiler = createCompiler(*host, path);
   if (!compiler) return fail("tcc create failed");
   TCCState* state = compiler.get();

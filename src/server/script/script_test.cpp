@@ -152,7 +152,8 @@ TEST_F(ScriptHost, SaysWhyALoadFailed) {
   EXPECT_EQ(printed, "[cvn] tcc create failed: " + path + "\n");
   host.DevFile = "no/such.c";
   EXPECT_FALSE(load());
-  EXPECT_EQ(printed, "[cvn] script read failed: " + string(cvnAppPath()) + "/no/such.c\n");
+  EXPECT_EQ(printed, "[cvn] script read failed: " + string(cvnAppPath()) +
+                         "/no/such.c (No such file or directory)\n");
 }
 
 TEST_F(ScriptHost, FindsHeadersBesideTheScriptAndInItsList) {
