@@ -36,7 +36,7 @@ znetengine* startEngine() {
 
 void stopEngine(znetengine* engine) {
   IsolateError quiet;
-  // An object lets go of its engine a moment after it has told its waiters that it is closed.
+  // A dial that was given up lets go of the engine a moment later.
   zdeadline deadline = zrtDeadlineAfter(kStopPatienceUs);
   while (!zrtNetEngineDestroy(engine) && !zrtDeadlineExpired(deadline)) zrtSleep(1);
 }
