@@ -204,6 +204,30 @@ class Examples(ReloadTest):
             split = client.get("/?size=1&field=a%0D%0ASet-Cookie:+b")
             self.assertEqual((split.status, split.fields.get("Set-Cookie")), (500, None))
 
+    def test_no_file_follows_what_a_script_has_answered(self):
+        port = self.reserve_port()
+        self.write("www/page", "secret")
+        server = self.serve_with_web_h("""
+            static char text[300000];
+            if (pathIs(request, "/silent")) return CVN_OK;
+            char* size = parameterOf(request, "size");
+            if (size) reply(request, 403, "text/plain", (zstrview){text, atoi(size)});
+            zrtFree(size);
+            return CVN_FALLBACK;""", **self.with_tls(port))
+        for connect in [server.connect, lambda: Client(port, secure=secure())]:
+            for size in [1, 300_000]:
+                client = connect()
+                self.assertEqual(client.get("/page").body, b"secret")
+                client.send(request(f"/page?size={size}") * 2)
+                self.assertEqual((client.read().body, client.rest()), (bytes(size), b""))
+        for _ in range(50):
+            server.get("/page?size=1")
+        client = server.connect().send(request("/silent"))
+        said = f"[cvn] RequestProc of {self.folder}/site.c has "
+        server.wait_for(said + "returned CVN_OK and not answered /silent\n")
+        lines = server.output.count(said + "answered /page and returned CVN_FALLBACK\n")
+        self.assertTrue(0 < lines < 50, "a stranger can flood the console")
+
     def test_the_desktop_app_serves_its_page(self):
         server = self.copy("desktop").serve()
         self.assertIn(b"<output", server.get("/").body)

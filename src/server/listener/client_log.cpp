@@ -1,5 +1,6 @@
 #include "server/listener/client_log.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <utility>
 
@@ -10,43 +11,63 @@ namespace cvn {
 namespace {
 
 constexpr uint64 kWindow = 10'000'000;
-constexpr uint32 kLinesPerWindow = 8;
+constexpr size_t kLongestPath = 200;
 
-constinit zrt::Mutex gMutex;
-constinit zdeadline gWindowEnds = 0;
-constinit uint32 gFailures = 0;  // In this window.
+class LineLimit {
+ public:
+  explicit constexpr LineLimit(uint32 linesPerWindow) : most_(linesPerWindow) {}
 
-constinit std::atomic<zdeadline> gNextAcceptLine = 0;
+  // Whether one more line may be printed. The first in a window learns how many were not in the
+  // one before.
+  bool admits(uint32* suppressedBefore = nullptr) {
+    zrt::Lock lock(mutex_);
+    uint32 before = 0;
+    if (zrtDeadlineExpired(windowEnds_)) {
+      windowEnds_ = zrtDeadlineAfter(kWindow);
+      before = std::exchange(wanted_, 0);
+    }
+    if (suppressedBefore) *suppressedBefore = before > most_ ? before - most_ : 0;
+    return ++wanted_ <= most_;
+  }
+
+ private:
+  const uint32 most_;
+  zrt::Mutex mutex_;
+  zdeadline windowEnds_ = 0;
+  uint32 wanted_ = 0;  // In this window.
+};
+
+constinit LineLimit gAcceptFailures(1), gHandshakeFailures(8), gFallbacks(8), gMissingAnswers(1);
 
 }  // namespace
 
 void logAcceptFailure(const zerror* error) {
-  zdeadline due = gNextAcceptLine;
-  if (!zrtDeadlineExpired(due) ||
-      !gNextAcceptLine.compare_exchange_strong(due, zrtDeadlineAfter(kWindow))) {
-    return;
-  }
+  if (!gAcceptFailures.admits()) return;
   zrt::IsolateError isolated;
   zrtSetError(error);
   std::printf("[cvn] a client can't get in: %s\n", describeError().text());
 }
 
 void logHandshakeFailure(const zerror* error) {
-  uint32 inWindowBefore = 0;
-  {
-    zrt::Lock lock(gMutex);
-    if (zrtDeadlineExpired(gWindowEnds)) {
-      gWindowEnds = zrtDeadlineAfter(kWindow);
-      inWindowBefore = std::exchange(gFailures, 0);
-    }
-    if (++gFailures > kLinesPerWindow) return;
-  }
-  if (inWindowBefore > kLinesPerWindow) {
-    std::printf("[cvn] tls handshake failures suppressed: %u in previous window\n",
-                inWindowBefore - kLinesPerWindow);
+  uint32 suppressed;
+  if (!gHandshakeFailures.admits(&suppressed)) return;
+  if (suppressed) {
+    std::printf("[cvn] tls handshake failures suppressed: %u in previous window\n", suppressed);
   }
   std::printf("[cvn] tls handshake failed: %s (%s)\n",
               error ? zrtErrorMessage(error) : "unknown error", error ? zrtErrorData(error) : "");
+}
+
+void logAnswerAndFallback(cstr script, zstrview path) {
+  if (!gFallbacks.admits()) return;
+  std::printf("[cvn] RequestProc of %s has answered %.*s and returned CVN_FALLBACK\n", script,
+              int(std::min(path.Size, kLongestPath)), path.Data);
+}
+
+void logNoAnswer(cstr script, zstrview path) {
+  if (!gMissingAnswers.admits()) return;
+  std::printf("[cvn] RequestProc of %s has returned CVN_OK and not answered %.*s\n", script,
+              int(std::min(path.Size, kLongestPath)), path.Data);
 }
 
 }  // namespace cvn

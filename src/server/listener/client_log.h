@@ -1,5 +1,5 @@
-// What goes wrong with new clients, on the console. Anybody can cause it, and as often as they
-// like, so only a few lines are printed in ten seconds.
+// What clients can set off, on the console. Anybody can do so as often as they like, so only a few
+// lines of each kind are printed in ten seconds.
 #pragma once
 
 #include "zrt/error.h"
@@ -10,5 +10,11 @@ namespace cvn {
 void logAcceptFailure(const zerror* error);
 // The error may be null.
 void logHandshakeFailure(const zerror* error);
+
+// A script has sent something, and then left the answer to the files. The path comes without its
+// query, which may hold a secret.
+void logAnswerAndFallback(cstr script, zstrview path);
+// It says that it has sent an answer, and hasn't sent anything.
+void logNoAnswer(cstr script, zstrview path);
 
 }  // namespace cvn

@@ -1,5 +1,6 @@
 #include "server/protocol/http/connection.h"
 
+#include "server/listener/client_log.h"
 #include "zrt/http_expect.h"
 
 namespace cvn {
@@ -96,6 +97,7 @@ bool HttpConnection::answer() {
   const HttpRequest& request = *request_;
   const znetbuf& input = transport().input();
   const size_t buffered = input.Size;
+  const uint64 sentBefore = transport().wire().sentBytes();
   CVN_RequestResult result = callScript(service().sites[request.host]);
 
   // The script is to leave the input alone, but what it did take is not dropped twice.
@@ -107,11 +109,29 @@ bool HttpConnection::answer() {
     handOver();
     return false;
   }
-  if (result == CVN_FALLBACK) files().serve(request.target, service().pathLimit);
-  bool keep =
-      (request.head.Flags & ZHTTP1_KEEP_ALIVE) && (result == CVN_OK || result == CVN_FALLBACK);
+  // Some of a long answer has left already.
+  bool answered = transport().queuedBytes() || transport().wire().sentBytes() != sentBefore;
+  bool keep = conclude(result, answered) && (request.head.Flags & ZHTTP1_KEEP_ALIVE);
   if (!keep) transport().close();
   return keep;
+}
+
+// Returns whether the client can tell where the response ends. A file behind what a script has sent
+// would be taken for the response to the next request, and may be the one that was refused.
+bool HttpConnection::conclude(CVN_RequestResult result, bool answered) {
+  const zhttptarget& target = request_->target;
+  cstr script = service().sites[request_->host].host->DevFile;
+  if (result == CVN_OK) {
+    if (!answered && transport().takesSends()) logNoAnswer(script, target.Path);
+    return true;
+  }
+  if (result != CVN_FALLBACK) return false;
+  if (answered) {
+    logAnswerAndFallback(script, target.Path);
+    return false;
+  }
+  files().serve(target, service().pathLimit);
+  return true;
 }
 
 CVN_RequestResult HttpConnection::callScript(const Site& site) {

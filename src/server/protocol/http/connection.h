@@ -33,6 +33,7 @@ class HttpConnection final : public Connection {
   Verdict awaitBody();
   bool answer();
   CVN_RequestResult callScript(const Site& site);
+  bool conclude(CVN_RequestResult result, bool answered);
   void handOver();
 
   HttpService& service() const { return static_cast<HttpService&>(*generation().service()); }
