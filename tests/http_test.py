@@ -151,6 +151,12 @@ class Http(ServerTest):
             self.assertEqual(server.get(target, host).body, name)
         server.stop()
 
+    def test_a_script_that_guards_nothing_is_named(self):
+        self.write("typo.c", "int ReqestProc(void* request) { return 0; }")
+        hosts = [{"name": "shop", "host": "shop.example", "devfile": "typo.c"}]
+        said = f"static-only mode for host 'shop': {self.folder}/typo.c has no RequestProc\n"
+        self.assertIn(said, self.start(devfile=PROBE, hosts=hosts).output)
+
     def test_only_a_lone_host_has_the_executables_folder_for_want_of_a_path(self):
         program = shutil.copy(BUILD / "cvn", self.folder)
         self.write("shop/index.html", "for sale")

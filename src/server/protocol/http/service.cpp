@@ -8,9 +8,17 @@ namespace {
 
 using namespace zrt;
 
-bool answersRequests(CVN_HostInfo& host) {
-  ScriptRef script = retainScript(&host);
-  return script && script->entries.RequestProc;
+// A RequestProc that is misspelt or static guards nothing, so its script is named.
+void announceStaticHosts(CVN_ServerInfo& server) {
+  bool scripted = false;
+  for (CVN_HostInfo& host : hostsOf(server)) {
+    ScriptRef script = retainScript(&host);
+    scripted |= script != nullptr;
+    if (!script || script->entries.RequestProc) continue;
+    std::printf("[cvn] http server '%s' static-only mode for host '%s': %s has no RequestProc\n",
+                server.Name, host.Name, host.DevFile);
+  }
+  if (!scripted) std::printf("[cvn] http server '%s' static-only mode\n", server.Name);
 }
 
 }  // namespace
@@ -18,10 +26,7 @@ bool answersRequests(CVN_HostInfo& host) {
 bool HttpService::prepare(Generation& generation, Problem& problem) {
   CVN_ServerInfo& server = generation.server;
   if (!desks_.resize(zrtNetEngineWorkerCount(server.Engine))) return problem.outOfMemory();
-  std::span<CVN_HostInfo> hosts = hostsOf(server);
-  if (std::none_of(hosts.begin(), hosts.end(), answersRequests)) {
-    std::printf("[cvn] http server '%s' static-only mode\n", server.Name);
-  }
+  announceStaticHosts(server);
   return virtualHosts.build(server, problem) && readLimits(server, problem) &&
          openSites(generation, problem);
 }
