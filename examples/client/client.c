@@ -37,13 +37,12 @@ static bool ask(zacmehttpresponse* answer) {
   return answered;
 }
 
-static ztaskoutcome relay(zcancel* cancel, ptr client, ztaskvalue* result) {
+static CVN_RequestResult relay(CVN_HttpReq* request) {
   zacmehttpresponse answer = {0};
   int status = ask(&answer) ? answer.iStatus : 502;
-  reply(client, status, answer.sContentType, (zstrview){answer.sBody, answer.iBodySize});
-  letGo(client);
+  reply(request, status, answer.sContentType, (zstrview){answer.sBody, answer.iBodySize});
   zacmeHttpResponseUnit(&answer);
-  return ZTASK_SUCCESS;
+  return CVN_OK;
 }
 
 /* After a reload only the new version's timers go on, while a thread would work beside the new one
@@ -71,12 +70,7 @@ static void checkLater(CVN_HostInfo* host) { cvnTimerAfter(host, period, startCh
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   if (!pathIs(request, "/relay")) return CVN_FALLBACK;
   if (request->head->MethodCode != ZHTTP_METHOD_GET) return refuse(request, 405, "use GET");
-  CVN_HttpReq* client = keepClient(request);
-  if (!client) return refuse(request, 503, "out of memory");
-  zfuture* task = zrtTaskSubmit(pool, relay, client, NULL);
-  if (!task) refuse(client, 503, "too busy"), letGo(client);
-  zrtFutureDestroy(task);
-  return CVN_TAKEOVER;
+  return answerLater(request, pool, relay);
 }
 
 void ServiceInit(CVN_HostInfo* host) {

@@ -7,6 +7,7 @@
 #include <cvnbase.h>
 #include <stdarg.h>
 #include <stdio.h>
+#include <string.h>
 
 #define TEXT zrtStrView
 
@@ -60,12 +61,17 @@ static inline char* parameterOf(CVN_HttpReq* request, const char* wanted) {
   return fieldOf(request->target->Query, wanted);
 }
 
+/* A field of the request's head, such as "User-Agent"; empty if there is none. */
+static inline zstrview headerOf(CVN_HttpReq* request, const char* wanted) {
+  const zhttpfield* field = zrtHttp1Field(request->head, TEXT(wanted));
+  return field ? field->Value : TEXT("");
+}
+
 /* A cookie as the browser sent it; empty if there is none. */
 static inline zstrview cookieOf(CVN_HttpReq* request, const char* wanted) {
-  const zhttpfield* field = zrtHttp1Field(request->head, TEXT("Cookie"));
   zstrview cookie, name, value;
   zstrsplit cookies;
-  zrtStrSplitInit(&cookies, field ? field->Value : TEXT(""), TEXT("; "));
+  zrtStrSplitInit(&cookies, headerOf(request, "Cookie"), TEXT("; "));
   while (zrtStrSplitNext(&cookies, &cookie)) {
     bool named = zrtStrCut(cookie, TEXT("="), &name, &value);
     if (named && zrtStrEqual(name, TEXT(wanted))) return value;
@@ -82,9 +88,27 @@ static inline bool secretIs(zstrview given, const char* secret) {
   return !differences;
 }
 
+/* False if a page of another site has sent this POST, and the visitor's cookies with it. */
+static inline bool isOwnForm(CVN_HttpReq* request) {
+  zstrview origin = headerOf(request, "Origin"), site; /* every browser says it with a POST */
+  return origin.Size == 0 || (zrtStrCut(origin, TEXT("://"), NULL, &site) &&
+                              zrtStrCaseEqual(site, headerOf(request, "Host")));
+}
+
+/* What keepClient makes: a request whose parts are all in here. */
+typedef struct KeptRequest {
+  CVN_HttpReq request; /* its `body` is NULL */
+  zstrbuf body;
+  zhttp1head head;
+  zhttptarget target;
+  CVN_RequestProc answer; /* for answerLater */
+  zhttpfield fields[];    /* and behind them the head's text */
+} KeptRequest;
+
 /* Appends the body. All of it has arrived, and stays in the stream's buffer while the reader takes
  * the data out of its chunks. */
 static inline bool readBody(CVN_HttpReq* request, zstrbuf* body) {
+  if (!request->body) return zrtStrBufAppend(body, zrtStrBufView(&((KeptRequest*)request)->body));
   const znetbuf* input =
       request->tls ? zrtTlsStreamBuffer(request->tls) : zrtNetStreamBuffer(request->tcp);
   uint8 wire[16384];
@@ -189,17 +213,30 @@ static inline CVN_RequestResult replyJson(CVN_HttpReq* request, int status, cons
 
 /* ---- Answering later ---- */
 
-/* For an answer that takes a while: a client that any thread may reply to, once, and then has to
- * let go. Return CVN_TAKEOVER. NULL if memory is short. */
+/* A copy of the request, and of its body unless that has been read, for any thread to answer, once,
+ * and then to let go. Return CVN_TAKEOVER. NULL if memory is short. */
 static inline CVN_HttpReq* keepClient(CVN_HttpReq* request) {
-  CVN_HttpReq* client = zrtCalloc(1, sizeof(CVN_HttpReq) + sizeof(zhttp1head));
-  if (!client) return NULL;
-  zhttp1head* head = (zhttp1head*)(client + 1); /* It keeps nothing alive, so it says "close". */
-  head->MethodCode = request->head->MethodCode;
-  client->head = head;
-  if (request->tls) client->tls = zrtTlsStreamRef(request->tls);
-  if (request->tcp) client->tcp = zrtNetStreamRef(request->tcp);
-  return client;
+  const zhttp1head* head = request->head;
+  size_t count = head->FieldCount;
+  KeptRequest* kept = zrtCalloc(1, sizeof *kept + count * sizeof *kept->fields + head->Bytes);
+  if (!kept) return NULL;
+  if (!readBody(request, &kept->body)) {
+    zrtStrBufFree(&kept->body);
+    zrtFree(kept);
+    return NULL;
+  }
+  uint8* text = memcpy(kept->fields + count, head->Method.Data, head->Bytes);
+  zrtHttp1HeadInit(&kept->head, kept->fields, count);
+  zrtHttp1RequestParse((zbytesview){text, head->Bytes}, &kept->head, NULL, NULL);
+  zrtHttpTargetParse(kept->head.Method, kept->head.Target, &kept->target);
+  kept->head.Flags &= ~ZHTTP1_KEEP_ALIVE; /* The answer says "close". */
+  kept->request = *request;
+  kept->request.head = &kept->head;
+  kept->request.target = &kept->target;
+  kept->request.body = NULL;
+  if (request->tls) zrtTlsStreamRef(request->tls);
+  if (request->tcp) zrtNetStreamRef(request->tcp);
+  return &kept->request;
 }
 
 /* Ends the connection when all has been sent. */
@@ -208,11 +245,31 @@ static inline void letGo(CVN_HttpReq* client) {
   if (client->tcp) zrtNetStreamClose(client->tcp);
   zrtTlsStreamDestroy(client->tls);
   zrtNetStreamDestroy(client->tcp);
+  zrtStrBufFree(&((KeptRequest*)client)->body);
   zrtFree(client);
 }
 
+static inline ztaskoutcome answerKept(zcancel* cancel, ptr kept, ztaskvalue* result) {
+  ((KeptRequest*)kept)->answer(kept);
+  letGo(kept);
+  return ZTASK_SUCCESS;
+}
+
+/* Has a thread of the pool answer, for what takes a while: a handler like any other, except that it
+ * can't leave the request to the files. */
+static inline CVN_RequestResult answerLater(CVN_HttpReq* request, ztaskpool* pool,
+                                            CVN_RequestProc answer) {
+  CVN_HttpReq* client = keepClient(request);
+  if (!client) return refuse(request, 503, "out of memory");
+  ((KeptRequest*)client)->answer = answer;
+  zfuture* task = zrtTaskSubmit(pool, answerKept, client, NULL);
+  if (!task) refuse(client, 503, "too busy"), letGo(client);
+  zrtFutureDestroy(task);
+  return CVN_TAKEOVER;
+}
+
 /* Keeps the connection for something else than an answer. `task` runs on its worker once the server
- * has let go of it, and gets such a client. */
+ * has let go of it, and gets such a request. */
 static inline CVN_RequestResult takeOver(CVN_HttpReq* request, znettaskproc task) {
   CVN_HttpReq* client = keepClient(request);
   if (!client || !zrtNetEnginePost(request->server->Engine, workerOf(request), task, client)) {
