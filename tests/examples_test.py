@@ -1,5 +1,6 @@
 """The examples, used as their comments say."""
 import base64
+import contextlib
 import hmac
 import json
 import os
@@ -7,6 +8,7 @@ import re
 import shutil
 import signal
 import socket
+import sqlite3
 import ssl
 import subprocess
 import unittest
@@ -169,21 +171,44 @@ class Examples(ReloadTest):
 
     def test_members_files_stay_shut_however_they_are_asked_for(self):
         self.copy("login", host_default={"static": {"deny_dotfiles": False}})
-        server = self.serve(env=os.environ | {"SITE_PASSWORD": ""})
-        self.assertEqual(server.connect().send(post("/login", b"password=")).read().status, 403)
-        server.stop()
-        client = self.serve(env=os.environ | {"SITE_PASSWORD": "open & shut"}).connect()
+        client = self.serve().connect()
         for target in ["/members/index.html", "/members", "/members/", "/%6dembers/index.html",
                        "/members//index.html", "/members%2Findex.html", "/./members/index.html",
                        "/%2e/members/index.html", "http://test/members/index.html", "/members?/../",
                        "/%2fmembers/index.html", "/x/../members/index.html", "/members/%00"]:
             answer = client.get(target)
             self.assertEqual((answer.status, answer.fields["Location"]), (303, "/"), target)
-        self.assertEqual(client.send(post("/login", b"password=open")).read().status, 403)
-        welcome = client.send(post("/login", b"password=open+%26+shut")).read()
-        cookie = welcome.fields["Set-Cookie"].split(";")[0]
-        client.send(request(welcome.fields["Location"], fields=f"Host: a\r\nCookie: {cookie}\r\n"))
-        self.assertIn(b"Only members", client.read().body)
+
+    def test_members_register_log_in_and_show_a_picture(self):
+        server = self.copy("login").serve()
+
+        def send(target, body=b"", fields=""):
+            fields = f"Host: a.test\r\nContent-Length: {len(body)}\r\n{fields}"
+            return server.connect().send(request(target, "POST", fields) + body).read()
+
+        ada = b"name=Ad%C3%A0&password=open+%26+shut"
+        self.assertEqual(send("/login", ada, "Origin: http://b.test\r\n").status, 403)
+        first = send("/register", ada, "Origin: http://a.test\r\n").fields["Set-Cookie"]
+        self.assertEqual(send("/register", ada).fields["Location"], "/#taken")
+        self.assertEqual(send("/login", ada + b"!").fields["Location"], "/#wrong")
+        first, second = [f"Cookie: {cookie.split(';')[0]}\r\n"
+                         for cookie in [first, send("/login", ada).fields["Set-Cookie"]]]
+        send("/logout", fields=first)
+        picture = b"\x89PNG" * 500_000
+        self.assertEqual(send("/members/picture", picture, first).status, 303)
+        self.assertEqual(send("/members/picture", picture, second).status, 204)
+        member = server.connect()
+        for target, expected in [("/members/list", '[{"id":1,"name":"Adà"}]'.encode()),
+                                 ("/members/pictures/1.png", picture)]:
+            member.send(request(target, fields=f"Host: a\r\n{second}"))
+            self.assertTrue(member.read().body == expected, target)
+
+        with contextlib.closing(sqlite3.connect(self.site / ".login.db")) as database, database:
+            stored = "".join(database.iterdump())
+            database.execute("UPDATE members SET tries = 10, tried = unixepoch()")
+        self.assertNotIn(second[16:-2], stored)
+        self.assertNotIn("shut", stored)
+        self.assertEqual(send("/login", ada).fields["Location"], "/#wrong")
 
     def test_answers_of_up_to_a_megabyte_arrive_whole_and_in_order(self):
         port = self.reserve_port()
