@@ -344,11 +344,28 @@ class Examples(ReloadTest):
                 self.write("site.c", script)
                 config = self.configure(devfile="site.c", dev_inc=str(PROJECT / "examples/site"))
                 server = self.launch(config, cwd=self.folder, env=MAY_LEAK).wait_for("[cvn] running")
-                output = server.stop()
-                if "zrtMemDebugVisitLive" in script:
-                    self.assertIn(f"100 bytes of {self.folder}/site.c:9\n", output)
+                server.stop()
         # With the headers that one of them has saved.
         self.check_scripts("examples/s*/*.c", self.folder)
+
+    def test_the_recipe_for_leaks_finds_one(self):
+        recipe = (PROJECT / "docs/scripting.md").read_text().split("**Leaks")[1]
+        script, command = re.search(r"```c\n(.*?)```.*^(grep .*?)$", recipe, re.S | re.M).groups()
+        self.write("site.c", f'''#include "{PROJECT}/examples/site/web.h"
+            {script}
+            CVN_RequestResult RequestProc(CVN_HttpReq* request) {{
+              pathOf(request);
+              return refuse(request, 404, "");
+            }}''')
+        config = self.configure(devfile="site.c")
+        server = self.launch(config, env=MAY_LEAK).wait_for("[cvn] running")
+        client = server.connect()
+        for _ in range(100):
+            client.get("/")
+        server.stop()
+        command = command.replace(" log ", f" {server.log} ")
+        found = subprocess.run(command, shell=True, check=True, capture_output=True, text=True)
+        self.assertRegex(found.stdout, r"10\d site=.*/path_build.cpp.*\n$")
 
     def test_a_compiler_on_the_machine_finds_no_fault_in_the_examples(self):
         self.check_scripts("examples/*/*.c", PROJECT / "include", PROJECT / "sdk")

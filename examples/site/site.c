@@ -167,7 +167,8 @@ static ztemplate* openTemplate(const char* path) {
   }
   tcc_vfs_fclose(file);
   ztemplate* compiled = zrtTemplateCompile(zrtStrBufView(&text));
-  if (!compiled) puts(zrtErrorMessage(zrtGetError()));
+  const zerror* error = zrtGetError(); /* its data has the line */
+  if (!compiled) printf("%s: %s %s\n", path, zrtErrorMessage(error), zrtErrorData(error));
   zrtStrBufFree(&text);
   return compiled;
 }
