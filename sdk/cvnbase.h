@@ -155,9 +155,9 @@ ZRT_API bool cvnTimerCancel(uint64 iId);
  * A reload reads the configuration and the scripts anew, on a thread of its own, and replaces whole
  * servers without closing the sockets that stay where they are. If anything in it fails, nothing
  * changes. Each host's old script gets ServiceSwap and its new one ServiceInit while the old one
- * still serves; the old one's timers end with the change, and its ServiceUnit comes after its last
- * connection. HTTP connections go over to the new script between two requests. All others, and
- * those that were taken over, stay with the old one.
+ * still serves, as it goes on doing after a cvnInitFail. The old one's timers end with the change,
+ * and its ServiceUnit comes after its last connection. HTTP connections go over to the new script
+ * between two requests. All others, and those that were taken over, stay with the old one.
  *
  * Only a restart changes the number of workers, a "custom" server, or the class, "tls", "backlog"
  * or "recv_limit" of a server that keeps an address. A packed configuration is never reloaded. */
@@ -223,6 +223,10 @@ ZRT_API void cvnDestroyTCC(TCCState* pState);
 /* Inside ServiceInit: the value that the script before handed over in its ServiceSwap, once. The
  * caller releases it. NULL when there is none. */
 ZRT_API zvalue* cvnSwapTake(CVN_HostInfo* pHost);
+
+/* Inside ServiceInit: says, as printf does, why the script can't serve. Once ServiceInit has
+ * returned, the start or the reload fails with the first such reason, and ServiceUnit cleans up. */
+ZRT_API void cvnInitFail(CVN_HostInfo* pHost, cstr sFormat, ...);
 
 /* ---- Entry points ---- */
 

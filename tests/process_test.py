@@ -50,6 +50,12 @@ class Process(ServerTest):
     def test_what_cannot_start_says_why(self):
         self.write("broken.c", "int main( {")
         self.write("unlinked.c", "void missing(void); void ServiceInit(void) { missing(); }")
+        self.write(
+            "unfit.c",
+            SCRIPT_HEAD
+            + 'void ServiceInit(CVN_HostInfo* host) { cvnInitFail(host, "no %s", "ink"); }'
+            + 'void ServiceUnit(CVN_HostInfo* host) { puts("cleaned up"); }',
+        )
         taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
         for settings, text in [
             (
@@ -63,6 +69,11 @@ class Process(ServerTest):
             ),
             ({"devfile": "unlinked.c"}, "[cvn] script relocate failed"),
             ({"devfile": "absent.c"}, "[cvn] script read failed"),
+            (
+                {"devfile": "unfit.c"},
+                "[cvn] host 'default' ServiceInit failed: no ink (server 'web')\n"
+                "[cvn] assemble failed, exit\ncleaned up\n[cvn] engine stopped",
+            ),
             ({"port": taken}, f"[cvn] http server 'web' listen failed (port {taken}): "),
             (
                 {"path": "absent"},

@@ -6,6 +6,7 @@ import signal
 import socket
 import time
 import unittest
+from unittest.mock import ANY
 
 from harness import PLAIN, PROJECT, Client, eventually, request
 from reloading import FAILED, PREPARING, SUCCEEDED, SUPERSEDED, ReloadTest
@@ -313,6 +314,25 @@ class Reload(ReloadTest):
         self.write_services(web, own, spare)
         self.reload()
         self.assertEqual(server.output.count("custom ready"), 1)
+
+    def test_a_new_script_that_cannot_serve_leaves_all_to_the_old_ones(self):
+        other = self.service("b", port=self.reserve_port(), devfile="b.c")
+        self.write_script(1, name="b.c")
+        server = self.start_services(self.service(), other)
+        self.write_script(2)
+        self.write_script(2, 'cvnInitFail(host, "no %s", "ink")', "b.c")
+        problem = "host 'default' ServiceInit failed: no ink"
+        self.assertEqual(self.outcome(self.submit()), (FAILED, "all", ANY, problem))
+        server.wait_for("> unit web 2").wait_for("> unit b 2")
+        self.assertEqual(server.get("/version").body, b"1")
+        self.write_script(3, name="b.c")
+        self.reload()
+        self.assertEqual(server.get("/ancestors").body, b"1")
+        server.stop()
+        self.assertCountEqual(self.said(), [
+            f"{what} {script}" for what in ("init", "unit")
+            for script in ("web 1", "b 1", "web 2", "b 2", "web 2", "b 3")
+        ])
 
     def test_what_a_shortage_of_descriptors_hides_is_not_called_missing(self):
         self.write("www/file", "content")

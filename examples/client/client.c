@@ -77,7 +77,7 @@ void ServiceInit(CVN_HostInfo* host) {
   zrtValueGetString(zrtValueObjectGet(host->Server->Custom, TEXT("upstream")), &upstream);
   zrtValueGetInt(zrtValueObjectGet(host->Server->Custom, TEXT("check_every")), &period);
   secret = zrtEnvGet("API_SECRET");
-  if (!secret) puts("set API_SECRET");
+  if (!secret) cvnInitFail(host, "set API_SECRET");
   pool = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 4});
   checkLater(host);
 }

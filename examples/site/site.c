@@ -1,5 +1,5 @@
 /* A guestbook, with its page in page.html. Save either while the server runs: the open pages show
- * the change at once, and the count of visits goes on. A mistake in this file shows on the console,
+ * the change at once, and the count of visits goes on. A mistake in either shows on the console,
  * and the old version keeps serving. */
 #include <sqlite3.h>
 #include <tcc_vfs.h>
@@ -157,9 +157,12 @@ static void reloadWhenSaved(ptr data) {
 }
 
 /* zrtTemplateCompileFile reads only the disk. This also finds the file when the site is packed. */
-static ztemplate* openTemplate(const char* path) {
+static ztemplate* openTemplate(CVN_HostInfo* host, const char* path) {
   FILE* file = tcc_vfs_fopen(path, "r");
-  if (!file) return NULL;
+  if (!file) {
+    cvnInitFail(host, "cannot open %s", path);
+    return NULL;
+  }
   zstrbuf text = {0};
   char piece[4096];
   for (size_t size; (size = fread(piece, 1, sizeof piece, file));) {
@@ -167,8 +170,11 @@ static ztemplate* openTemplate(const char* path) {
   }
   tcc_vfs_fclose(file);
   ztemplate* compiled = zrtTemplateCompile(zrtStrBufView(&text));
-  const zerror* error = zrtGetError(); /* its data has the line */
-  if (!compiled) printf("%s: %s %s\n", path, zrtErrorMessage(error), zrtErrorData(error));
+  if (!compiled) {
+    ztemplatelocation mistake = {0};
+    zrtTemplateErrorLocation(zrtGetError(), &mistake);
+    cvnInitFail(host, "%s:%zu: %s", path, mistake.Line, zrtErrorMessage(zrtGetError()));
+  }
   zrtStrBufFree(&text);
   return compiled;
 }
@@ -189,16 +195,16 @@ static void openDatabases(CVN_HostInfo* host) {
   char* path = zrtPathJoin(cvnAppPath(), name.Data);
   for (uint32 i = 0; i < zrtNetEngineWorkerCount(host->Server->Engine); ++i) {
     if (openDatabase(path, &databases[i])) continue;
-    printf("cannot open %s: %s\n", path, sqlite3_errmsg(databases[i]));
+    cvnInitFail(host, "cannot open %s: %s", path, sqlite3_errmsg(databases[i]));
   }
   zrtFree(path);
 }
 
 void ServiceInit(CVN_HostInfo* host) {
-  openDatabases(host);
   pagePath = zrtPathWithName(host->DevFile, "page.html");
-  page = openTemplate(pagePath);
-  if (!page) printf("%s can't be used\n", pagePath);
+  reloadWhenSaved(host); /* from before the page is read */
+  page = openTemplate(host, pagePath);
+  openDatabases(host);
   routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
   zrtMutexInit(&pagesLock);
   zrtPtrArrayInit(&pages);
@@ -208,10 +214,10 @@ void ServiceInit(CVN_HostInfo* host) {
   zrtValueGetInt(handedOver, &count);
   zrtAtomic64Init(&visits, count);
   zrtValueRelease(handedOver);
-  reloadWhenSaved(host);
 }
 
-/* A new version has compiled, and is about to take over. */
+/* A new version has compiled, and takes over unless its ServiceInit fails. The pages then come back
+ * to this one. */
 bool ServiceSwap(CVN_HostInfo* host, zvalue** handedOver) {
   tellPages(host->Server->Engine, "\"reload\"");
   *handedOver = zrtValueInt(zrtAtomic64Load(&visits, ZMEMORY_RELAXED));

@@ -1,6 +1,5 @@
 /* A "custom" server opens its own sockets. This one tells each caller the time and hangs up. */
 #include <cvnbase.h>
-#include <stdio.h>
 #include <string.h>
 
 static znetlistener* listener;
@@ -35,7 +34,7 @@ void ServiceInit(CVN_HostInfo* host) {
   if (listener) return;
   const zerror* error = zrtGetError();
   int32 code = zrtErrorSystemCode(error);
-  printf("%s: %s\n", zrtErrorMessage(error), code ? strerror(code) : "check the address");
+  cvnInitFail(host, "%s: %s", zrtErrorMessage(error), code ? strerror(code) : "check the address");
 }
 
 /* The server can't stop while a socket is open. */

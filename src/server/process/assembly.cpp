@@ -21,20 +21,11 @@ bool startScript(CVN_HostInfo& host, Problem& problem) {
   }
   ScriptRef script = loadScript(&host, readAppFile(host.DevFile), problem);
   if (!script) return false;
-  script->initialize();
-  publishScript(&host, std::move(script));
-  return true;
-}
-
-bool startScripts(std::span<CVN_HostInfo> hosts, Problem& problem) {
-  for (size_t i = 0; i < hosts.size(); ++i) {
-    if (startScript(hosts[i], problem)) continue;
-    while (i-- > 0) {
-      if (ScriptRef script = retainScript(&hosts[i])) script->finish();
-    }
-    return false;
-  }
-  return true;
+  bool serves = script->initialize(problem);
+  publishScript(&host, std::move(script));  // In any case, so that its generation ends it.
+  if (serves) return true;
+  problem.inServer(host.Server->Name);
+  return print(problem);
 }
 
 }  // namespace
@@ -52,7 +43,8 @@ bool assemble(Generation& generation, Problem& problem) {
     std::printf("[cvn] server '%s' virtual host config invalid: %s\n", server.Name, problem.text());
     return false;
   }
-  if (!startScripts(servingHostsOf(server), problem)) return false;
+  auto starts = [&](CVN_HostInfo& host) { return startScript(host, problem); };
+  if (!std::ranges::all_of(servingHostsOf(server), starts)) return false;
   if (isCustom(server)) {
     std::printf("[cvn] server '%s' custom ready (manual assembly)\n", server.Name);
     return true;

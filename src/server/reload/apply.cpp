@@ -63,10 +63,7 @@ class Reload {
           server.Name, field);
       return failToChange(field);
     }
-    if (addCandidate(old, server, change)) return true;
-    std::printf("[cvn] reload all: candidate '%s' failed: %s; active revision unchanged\n",
-                server.Name, problem_.text());
-    return false;
+    return addCandidate(old, server, change);
   }
 
   // Nobody knows what its script has opened, so it can only stay as it is.
@@ -97,8 +94,6 @@ class Reload {
       if (each.get() != old) {
         next_.servers.pushReserved(each->retain());
       } else if (!addCandidate(old, *server, change)) {
-        std::printf("[cvn] server reload '%s': candidate failed: %s; old generation unchanged\n",
-                    name, problem_.text());
         return false;
       }
     }
@@ -181,10 +176,18 @@ class Reload {
     server.Engine = order_.engine;
     server.ConfigOwner = next_.config.get();
     Candidate candidate(old, change == ListenerChange::kNone && old->slot->intact());
-    if (!candidate.build(server, *next_.config, snapshot_, problem_)) return false;
+    if (!candidate.build(server, *next_.config, snapshot_, problem_)) return giveUp(server);
     next_.servers.pushReserved(candidate.generation().retain());
     candidates_.pushReserved(std::move(candidate));
     return true;
+  }
+
+  Failed giveUp(const CVN_ServerInfo& server) {
+    std::printf(order_.server
+                    ? "[cvn] server reload '%s': candidate failed: %s; old generation unchanged\n"
+                    : "[cvn] reload all: candidate '%s' failed: %s; active revision unchanged\n",
+                server.Name, problem_.text());
+    return {};
   }
 
   bool commit() {
@@ -192,7 +195,9 @@ class Reload {
       return problem_.set("listener preflight failed before script staging");
     }
     if (!order_.mayCommit()) return false;
-    for (Candidate& candidate : candidates_) candidate.initialize();
+    for (Candidate& candidate : candidates_) {
+      if (!candidate.initialize(problem_)) return giveUp(candidate.generation().server);
+    }
     Topology before = publish();
     for (const Candidate& candidate : candidates_) {
       if (!order_.server && !candidate.inherits()) continue;

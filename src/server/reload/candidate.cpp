@@ -53,10 +53,11 @@ ScriptRef Candidate::predecessorOf(const CVN_HostInfo& host) const {
                                                         : cvnHostFind(&before, host.Name));
 }
 
-void Candidate::initialize() {
-  for (CVN_HostInfo& host : hostsOf(generation_->server)) {
-    if (ScriptRef script = retainScript(&host)) script->initialize(predecessorOf(host).get());
-  }
+bool Candidate::initialize(Problem& problem) {
+  return std::ranges::all_of(hostsOf(generation_->server), [&](CVN_HostInfo& host) {
+    ScriptRef script = retainScript(&host);
+    return !script || script->initialize(problem, predecessorOf(host).get());
+  });
 }
 
 void Candidate::publish() {

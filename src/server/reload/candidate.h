@@ -1,6 +1,5 @@
 // A generation on its way to replacing a running one. Its steps come in the order of the methods,
-// and only build() can fail. One that is dropped before publish() leaves the running server as it
-// was.
+// and one that is dropped before publish() leaves the running server as it was.
 #pragma once
 
 #include "server/generation/generation.h"
@@ -22,8 +21,8 @@ class Candidate {
                            Problem& problem);
   // Whether the sockets that it is to have are all open.
   [[nodiscard]] bool canListen() const;
-  // Runs each host's old ServiceSwap and new ServiceInit.
-  void initialize();
+  // Runs each host's old ServiceSwap and new ServiceInit, up to one that fails.
+  [[nodiscard]] bool initialize(Problem& problem);
   // Under the topology lock.
   void publish();
 

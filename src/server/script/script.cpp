@@ -4,6 +4,7 @@
 #include "zrt/core/error.h"
 #include "zrt/core/lock.h"
 #include "zrt/net/callback_note.h"
+#include "zrt/string.h"
 #include "zrt/value.h"
 
 namespace cvn {
@@ -67,11 +68,13 @@ Script::~Script() {
   call(cvnDestroyTCC, compiler_.release());  // Runs the handlers that the script gave to atexit.
 }
 
-void Script::initialize(Script* predecessor) {
+bool Script::initialize(Problem& problem, Script* predecessor) {
   if (predecessor) handedOver_ = predecessor->handOver();
+  initProblem_ = &problem;
   if (entries.ServiceInit) call(entries.ServiceInit, host);
   if (zvalue* untaken = handedOver_.exchange(nullptr)) zrtValueRelease(untaken);
   unitOwed_ = true;
+  return initProblem_.exchange(nullptr);
 }
 
 zvalue* Script::handOver() {
@@ -117,4 +120,17 @@ bool findInScripts(const void* instruction, platform::CodePlace* place) {
 zvalue* cvnSwapTake(CVN_HostInfo* host) {
   cvn::Script* script = cvn::Script::running();
   return script && script->host == host ? script->handedOver_.exchange(nullptr) : nullptr;
+}
+
+void cvnInitFail(CVN_HostInfo* host, cstr format, ...) {
+  cvn::Script* script = cvn::Script::running();
+  if (!script || script->host != host) return;
+  cvn::Problem* problem = script->initProblem_.exchange(nullptr);
+  if (!problem) return;
+  zrt::IsolateError isolated;
+  va_list arguments;
+  va_start(arguments, format);
+  zrt::Owned<char> reason(zrtFormatV(format, arguments));
+  va_end(arguments);
+  problem->set("host '%s' ServiceInit failed: %s", host->Name, reason ? reason.get() : format);
 }

@@ -4,7 +4,7 @@
 // The host holds one while the script is published in its Runtime field:
 //
 //   ScriptRef script = loadScript(host, readAppFile(host->DevFile), problem);
-//   script->initialize();
+//   bool serves = script->initialize(problem);
 //   publishScript(host, std::move(script));
 //   …
 //   if (ScriptRef script = retainScript(host)) script->call(script->entries.RequestProc, &request);
@@ -75,8 +75,9 @@ class Script {
   // One more reference. Null only inside a ServiceUnit that the last reference has set off.
   ScriptRef retain() { return ScriptRef(references_.tryRetain() ? this : nullptr); }
 
-  // Runs ServiceInit, which can take what the ServiceSwap of `predecessor` hands over.
-  void initialize(Script* predecessor = nullptr);
+  // Runs ServiceInit, which can take what the ServiceSwap of `predecessor` hands over. False if it
+  // says that it has failed; ServiceUnit is owed all the same.
+  bool initialize(Problem& problem, Script* predecessor = nullptr);
   // Runs ServiceUnit: once, and only after initialize.
   void finish();
 
@@ -96,6 +97,7 @@ class Script {
   friend void releaseScript(Script*);
   friend bool findInScripts(const void* instruction, zrt::platform::CodePlace* place);
   friend zvalue* ::cvnSwapTake(CVN_HostInfo*);
+  friend void ::cvnInitFail(CVN_HostInfo*, cstr, ...);
 
   Script(CVN_HostInfo* host, Compiler compiler) : host(host), compiler_(std::move(compiler)) {}
   zvalue* handOver();
@@ -105,6 +107,7 @@ class Script {
   zrt::LoadedCode code_;
   Compiler compiler_;  // Its address stands for the script among the exit handlers.
   std::atomic<zvalue*> handedOver_;
+  std::atomic<Problem*> initProblem_;  // While ServiceInit runs and has not failed.
   std::atomic<bool> unitOwed_, retired_;
   zrt::RefCount references_;
 };

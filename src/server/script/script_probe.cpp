@@ -16,7 +16,7 @@ int main(int count, char** arguments) {
   CVN_HostInfo host{.DevFile = arguments[1]};
   cvn::Problem problem;
   cvn::ScriptRef script = cvn::loadScript(&host, cvn::readAppFile(host.DevFile), problem);
-  if (script) script->initialize();
+  if (script) script->initialize(problem);
   int status = script ? 0 : 1;
   script.reset();
   std::fflush(stdout);

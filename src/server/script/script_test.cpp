@@ -29,7 +29,6 @@ class ScriptHost : public testing::Test {
   ScriptRef load() {
     testing::internal::CaptureStdout();
     testing::internal::CaptureStderr();
-    Problem problem;
     ScriptRef script = loadScript(&host, readAppFile(host.DevFile), problem);
     printed = testing::internal::GetCapturedStderr();
     printed += testing::internal::GetCapturedStdout();
@@ -40,8 +39,9 @@ class ScriptHost : public testing::Test {
 
   zrt::test::TempDir dir;
   string path, printed;
+  Problem problem;
   char notes[256] = {};
-  CVN_HostInfo host{.Path = notes};
+  CVN_HostInfo host{.Name = "own", .Path = notes};
 };
 
 constexpr cstr kLifeCycle = R"(
@@ -58,7 +58,7 @@ TEST_F(ScriptHost, CodeLivesUntilTheLastReferenceGoes) {
   EXPECT_EQ(printed, "[cvn] script loaded: " + path + " (0.4 KB gen " +
                          std::to_string(script->number) + ")\n");
   EXPECT_FALSE(script->entries.WsClose || retainScript(&host));
-  script->initialize();
+  script->initialize(problem);
   publishScript(&host, std::move(script));
 
   ScriptRef request = retainScript(&host);
@@ -75,7 +75,7 @@ TEST_F(ScriptHost, UnitRunsOnceAndOnlyAfterInit) {
   ScriptRef discarded = load(kLifeCycle), script = load();
   EXPECT_EQ(script->number, discarded->number + 1);
   discarded->call([&] {
-    script->initialize();
+    script->initialize(problem);
     EXPECT_EQ(Script::running(), discarded.get());
   });
   EXPECT_FALSE(Script::running());
@@ -104,10 +104,24 @@ TEST_F(ScriptHost, HandsAValueToItsSuccessor) {
       zrtValueRelease(value);
     })");
   ASSERT_TRUE(old) << printed;
-  old->initialize();
-  load()->initialize(old.get());
-  load("")->initialize(old.get());  // Leaves the value to the server.
+  old->initialize(problem);
+  load()->initialize(problem, old.get());
+  load("")->initialize(problem, old.get());  // Leaves the value to the server.
   EXPECT_STREQ(notes, "none once ");
+}
+
+TEST_F(ScriptHost, SaysThatItCannotServe) {
+  ScriptRef script = load(R"(
+    void ServiceInit(CVN_HostInfo* host) {
+      cvnInitFail(NULL, "of another host");
+      cvnInitFail(host, "no %s", "ink");
+      cvnInitFail(host, "and no paper");
+    }
+    void ServiceUnit(CVN_HostInfo* host) { cvnInitFail(host, "too late"), NOTE(host, "unit "); })");
+  EXPECT_FALSE(script->initialize(problem));
+  script.reset();
+  EXPECT_STREQ(problem.text(), "host 'own' ServiceInit failed: no ink");
+  EXPECT_STREQ(notes, "unit ");
 }
 
 TEST_F(ScriptHost, ReplacingScriptsUnderLoadNeverRunsDeletedCode) {
@@ -126,7 +140,7 @@ TEST_F(ScriptHost, ReplacingScriptsUnderLoadNeverRunsDeletedCode) {
   std::jthread workers[] = {std::jthread(serve), std::jthread(serve)};
   for (size_t round = zrt::test::rounds(30, 2000); round--;) {
     ScriptRef script = load(kCode);
-    script->initialize();
+    script->initialize(problem);
     publishScript(&host, std::move(script));
   }
   publishScript(&host, nullptr);
@@ -179,7 +193,7 @@ TEST_F(ScriptHost, CallsTheLibraryThatItNames) {
       void ServiceInit(CVN_HostInfo* host) { sprintf((char*)host->Path, "%d%d", inner(), outer()); }
     )"));
     ASSERT_TRUE(scripts.back()) << printed;
-    scripts.back()->initialize();
+    scripts.back()->initialize(problem);
     EXPECT_EQ(notes, version + version);
   }
   EXPECT_FALSE(load("int outer(void); void ServiceInit(CVN_HostInfo* host) { outer(); }"));
@@ -210,7 +224,6 @@ TEST_F(ScriptHost, CompilesFromTheAppPack) {
     host.DevInc = list.c_str();
     EXPECT_TRUE(load()) << printed;
   }
-  Problem problem;
   EXPECT_FALSE(loadScript(&host, AppFile{}, problem));
   unloadAppPack();
   unmountAll();
