@@ -307,7 +307,7 @@ class Reload(ReloadTest):
         self.write_services(web, own, workers=3)
         self.assertIn("engine.workers changed", self.outcome(self.submit()).message)
         (self.folder / "cvn.json").unlink()
-        self.assertEqual(self.outcome(self.submit()).message, "config snapshot read failed")
+        self.assertIn("config snapshot read failed: can't", self.outcome(self.submit()).message)
         self.assertRegex(server.output, r"can't read \S+/cvn.json: .*\(No such file or directory\)")
         self.assertEqual((server.get("/version").body, self.said()), (b"1", ["init web 1"]))
 

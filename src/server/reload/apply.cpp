@@ -25,9 +25,12 @@ class Reload {
   bool run() {
     text_ = snapshot_.read(order_.configPath).content;
     if (!text_.Data) {
-      std::printf("[cvn] reload failed: can't read %s: %s\n", order_.configPath,
-                  describeError().text());
-      return problem_.set("config snapshot read failed");
+      Problem reason;
+      *order_.configPath
+          ? reason.set("can't read %s: %s", order_.configPath, describeError().text())
+          : reason.set("a packed configuration is never reloaded");
+      std::printf("[cvn] reload failed: %s\n", reason.text());
+      return problem_.set("config snapshot read failed: %s", reason.text());
     }
     return order_.server ? reloadOne(order_.server) : reloadAll();
   }
@@ -59,7 +62,8 @@ class Reload {
     if (change == ListenerChange::kInPlace) {
       cstr field = changedListenerField(old->server, server);
       std::printf(
-          "[cvn] reload all rejected: server '%s' changed immutable same-endpoint field '%s'\n",
+          "[cvn] reload all rejected: server '%s' changed immutable same-endpoint field '%s'; "
+          "restart required\n",
           server.Name, field);
       return failToChange(field);
     }
@@ -101,7 +105,8 @@ class Reload {
   }
 
   Failed failToChange(cstr field) {
-    return problem_.set("same endpoint changed immutable listener field '%s'", field);
+    return problem_.set("same endpoint changed immutable listener field '%s'; restart required",
+                        field);
   }
 
   bool canReplace(Generation* old) {
