@@ -220,14 +220,14 @@ static inline CVN_HttpReq* keepClient(CVN_HttpReq* request) {
   size_t count = head->FieldCount;
   KeptRequest* kept = zrtCalloc(1, sizeof *kept + count * sizeof *kept->fields + head->Bytes);
   if (!kept) return NULL;
-  if (!readBody(request, &kept->body)) {
+  zbytesview text = {memcpy(kept->fields + count, head->Method.Data, head->Bytes), head->Bytes};
+  zrtHttp1HeadInit(&kept->head, kept->fields, count);
+  if (zrtHttp1RequestParse(text, &kept->head, NULL, NULL) != ZHTTP1_READY ||
+      !readBody(request, &kept->body)) {
     zrtStrBufFree(&kept->body);
     zrtFree(kept);
     return NULL;
   }
-  uint8* text = memcpy(kept->fields + count, head->Method.Data, head->Bytes);
-  zrtHttp1HeadInit(&kept->head, kept->fields, count);
-  zrtHttp1RequestParse((zbytesview){text, head->Bytes}, &kept->head, NULL, NULL);
   zrtHttpTargetParse(kept->head.Method, kept->head.Target, &kept->target);
   kept->head.Flags &= ~ZHTTP1_KEEP_ALIVE; /* The answer says "close". */
   kept->request = *request;
