@@ -38,6 +38,7 @@ zvalue* Fields::keep(ValuePtr value) {
 }
 
 bool Fields::read(cstr name, zvalue*& value) {
+  if (asked && !asked->push(name)) return problem.outOfMemory();
   return !peek(name) || (value = keep(ValuePtr(zrtValueObjectTake(object, strView(name)))));
 }
 

@@ -41,6 +41,7 @@ class Fields {
   Config& config;
   zvalue* const object;
   Problem& problem;
+  zrt::Vector<cstr>* asked = nullptr;  // If set, gets the name of each member that is read.
 
  private:
   bool take(cstr name, zvaluetype type, cstr typeName, zvalue*& value);

@@ -141,8 +141,42 @@ bool readEndpoints(Fields& fields, const ServerClass& kind, CVN_ServerInfo& serv
   return !server.TLS || readTlsEndpoint(fields, kind, server);
 }
 
+bool isListed(std::string_view list, std::string_view name) {
+  std::string_view item;
+  while (!(item = takeListItem(list)).empty() && item != name) continue;
+  return !item.empty();
+}
+
+// What is left of an object is the script's, which may have members of any name. But one that
+// counts elsewhere has probably been put in the wrong place.
+void warnOfMisplaced(ServerRecord& server, const ServerClass& kind,
+                     std::span<const cstr> serverMembers) {
+  auto warn = [&](const zvalue* custom, auto countsElsewhere, cstr place) {
+    for (size_t i = 0; i < zrtValueCount(custom); ++i) {
+      zstrview name;
+      zrtValueObjectAt(custom, i, &name);
+      if (!countsElsewhere(asText(name))) continue;
+      std::printf("[cvn] warning: server '%s': '%s' counts only in %s\n", server.Name, name.Data,
+                  place);
+    }
+  };
+  auto isHosts = [&](std::string_view name) {
+    return isListed(kind.hostSettings(), name) ||
+           std::ranges::count(kHostTexts, name, &HostText::name);
+  };
+  auto isServers = [&](std::string_view name) {
+    return isListed(kind.settings, name) || std::ranges::count(serverMembers, name);
+  };
+  warn(server.Custom, isHosts, server.HostCount ? "a host" : "'host_default'");
+  for (const CVN_HostInfo& host : server.allHosts) {
+    warn(host.Custom, isServers, "the server itself, not in a host");
+  }
+}
+
 bool readServer(Fields fields, ServerRecord& server) {
   Problem& problem = fields.problem;
+  Vector<cstr> members;
+  fields.asked = &members;
   server.Enabled = true;
   server.Custom = fields.object;
   if (!server.allHosts.resize(1)) return problem.outOfMemory();
@@ -163,6 +197,7 @@ bool readServer(Fields fields, ServerRecord& server) {
   CVN_HostInfo& first = *server.DefaultHost;
   bool wanted = namesDefault || !isBlank(first.Path) || !isBlank(first.DevFile);
   if (kind->routesHosts && server.HostCount && !wanted) first.Enabled = false;
+  if (kind->transport != ServerClass::kOwn) warnOfMisplaced(server, *kind, members);
   return true;
 }
 

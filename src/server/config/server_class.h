@@ -17,6 +17,9 @@ struct ServerClass {
   bool local = false;        // Listens on the loopback address, and on any port, unless told more.
   // The members of a server's Custom value that the server itself reads, separated by ';'.
   std::string_view settings = {};
+
+  // The same for a host's.
+  constexpr std::string_view hostSettings() const { return servesFiles ? "static" : ""; }
 };
 
 inline constexpr ServerClass kServerClasses[] = {

@@ -86,8 +86,7 @@ void printCustom(cstr label, const zvalue* custom, std::string_view known = {}) 
 }
 
 void printCustom(const CVN_HostInfo& host) {
-  bool servesFiles = classOf(*host.Server).servesFiles;
-  printCustom("  custom:", host.Custom, servesFiles ? "static" : "");
+  printCustom("  custom:", host.Custom, classOf(*host.Server).hostSettings());
 }
 
 cstr orDash(cstr text) { return text ? text : "-"; }
