@@ -3,7 +3,9 @@ import lzma
 import json
 import os
 import random
+import re
 import resource
+import shutil
 import struct
 import subprocess
 import unittest
@@ -161,6 +163,19 @@ class Pack(ServerTest):
         )
         self.assertTrue(bare.read_bytes() == base and os.access(bare, os.X_OK))
 
+    def test_keys_and_the_server_itself_are_packed_with_a_warning(self):
+        self.write("site/cvn.json", "{}")
+        self.write("site/key", "text\n-----BEGIN EC PRIVATE KEY-----\n-----END EC PRIVATE KEY-----\n")
+        self.write("site/note", "what begins with -----BEGIN PRIVATE KEY-----")
+        shutil.copy(CVN, self.folder / "site/server")
+        self.assertEqual(
+            re.findall("warning: (.*)", self.pack("site", "-o", "app")),
+            [
+                "key holds a private key, which all who get the pack can read",
+                "server is the server itself, which the pack has anyway",
+            ],
+        )
+
     def test_a_packed_site_runs_from_an_empty_directory(self):
         self.configure(path=".", devfile="main.c")
         self.write("main.c", SCRIPT)
@@ -203,7 +218,9 @@ class Pack(ServerTest):
         self.launch(program=self.folder / "run/app").wait_for("> beside packed <").stop()
         self.write("run/config.h", '#define CONFIG "top on disk"')
         self.write("run/inc/outer.h", '#define INNER "edited"')
-        self.launch(program=self.folder / "run/app").wait_for("> beside edited <")
+        self.write("run/b/s.c", (self.folder / "site/b/s.c").read_bytes())
+        server = self.launch(program=self.folder / "run/app").wait_for("> beside edited <")
+        self.assertIn("gen 1) from disk, not from the pack\n", server.output)
 
     def test_a_failed_build_leaves_the_output_as_it_was(self):
         self.write("site/cvn.json", "{}")

@@ -66,13 +66,6 @@ Program::Program(cstr path) {
 
 namespace {
 
-constexpr cstr kUsage =
-    "usage:\n"
-    "  cvn pack <site-dir> -o <out.exe>       pack site onto cvn (base = self)\n"
-    "  cvn pack --list <exe>                  list archive entries\n"
-    "  cvn pack --extract <exe> -d <dir>      extract archive\n"
-    "  cvn pack --strip <exe> -o <orig.exe>   restore unpacked binary\n";
-
 Owned<Pack> openPack(cstr path) {
   Pack::Flaw flaw;
   Owned<Pack> pack = Pack::open(path, &flaw);

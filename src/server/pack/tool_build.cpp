@@ -10,6 +10,7 @@
 #include "server/pack/writer.h"
 #include "zrt/core/concat.h"
 #include "zrt/core/view.h"
+#include "zrt/pem.h"
 
 namespace cvn::tool {
 namespace {
@@ -40,6 +41,25 @@ struct Base {
   file::FilePtr file;
   uint64 size;
 };
+
+bool holdsPrivateKey(std::string_view text) {
+  zpemcursor cursor;
+  zrtPemInit(&cursor, text.data(), text.size());
+  for (zpemblock block; zrtPemRead(&cursor, &block) == ZPEM_BLOCK;) {
+    if (asText(block.Label).ends_with("PRIVATE KEY")) return true;
+  }
+  return false;
+}
+
+// What to warn of, or null.
+cstr remarkOn(std::string_view content) {
+  // Any version, packed or not, can say how it is used.
+  if (content.starts_with("\177ELF") && content.find(kUsage) != content.npos) {
+    return "is the server itself, which the pack has anyway";
+  }
+  return holdsPrivateKey(content) ? "holds a private key, which all who get the pack can read"
+                                  : nullptr;
+}
 
 class Site {
  public:
@@ -79,6 +99,9 @@ class Site {
       if (!content) return complain("cannot read: %s/%s", directory_, name);
       if (!storeEntry(data, {content.get(), size}, &entry.fields)) {
         return complain("write data failed: %s", name);
+      }
+      if (cstr remark = remarkOn(asText(zbytesview{content.get(), size}))) {
+        std::printf("\r[pack] warning: %s %s\n", name, remark);
       }
       if (++done % kProgressStep == 0) {
         std::printf("\r[pack] %zu/%zu", done, entries_.size());

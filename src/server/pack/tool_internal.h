@@ -9,6 +9,13 @@
 
 namespace cvn::tool {
 
+inline constexpr cstr kUsage =
+    "usage:\n"
+    "  cvn pack <site-dir> -o <out.exe>       pack site onto cvn (base = self)\n"
+    "  cvn pack --list <exe>                  list archive entries\n"
+    "  cvn pack --extract <exe> -d <dir>      extract archive\n"
+    "  cvn pack --strip <exe> -o <orig.exe>   restore unpacked binary\n";
+
 // Prints why the command fails: `return complain("cannot read: %s", path);`
 [[gnu::format(printf, 1, 2)]] zrt::Failed complain(cstr format, ...);
 zrt::Failed complain(Pack::Flaw flaw, cstr path);

@@ -61,8 +61,10 @@ ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source, Problem& problem
   if (!script) return fail("script relocate failed");
   keepDiagnostics(state, nullptr);
   problem = {};  // Warnings are none.
-  std::printf("[cvn] script loaded: %s (%.1f KB gen %" PRIu64 ")\n", path,
-              source.content.Size / 1024.0, script->number);
+  bool besidePack = appPack() && source.owner;
+  std::printf("[cvn] script loaded: %s (%.1f KB gen %" PRIu64 ")%s\n", path,
+              source.content.Size / 1024.0, script->number,
+              besidePack ? " from disk, not from the pack" : "");
   return script;
 }
 
