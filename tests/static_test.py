@@ -98,6 +98,20 @@ class Static(ServerTest):
             self.assertEqual(client.get(target).status, status, target)
         self.assertEqual(client.send(request("/docs", "DELETE")).read().status, 405)
 
+    def test_a_file_that_the_server_may_not_read_is_named_now_and_then(self):
+        shutil.copy(BUILD / "cvn", self.folder)
+        self.folder.chmod(0o755)
+        self.write("www/private", "").chmod(0)
+        server = self.launch(
+            self.configure(), program=self.folder / "cvn", user=os.getuid() or 65534
+        )
+        client = server.wait_for("[cvn] running").connect()
+        for path in ["absent"] + ["private"] * 100:
+            self.assertEqual(client.get(f"/{path}").status, 404)
+        self.assertNotIn("absent", server.output)
+        lines = server.output.count(f"the server may not read {self.folder}/www/private\n")
+        self.assertIn(lines, range(1, 50))
+
     def test_settings(self):
         for name in [".well-known/a", "index.html", "second.txt", "errors/missing"]:
             self.write("www/" + name, name)

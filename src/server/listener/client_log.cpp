@@ -37,7 +37,8 @@ class LineLimit {
   uint32 wanted_ = 0;  // In this window.
 };
 
-constinit LineLimit gAcceptFailures(1), gHandshakeFailures(8), gFallbacks(8), gMissingAnswers(1);
+constinit LineLimit gAcceptFailures(1), gHandshakeFailures(8), gFallbacks(8), gMissingAnswers(1),
+    gForbiddenFiles(1);
 
 }  // namespace
 
@@ -56,6 +57,12 @@ void logHandshakeFailure(const zerror* error) {
   }
   std::printf("[cvn] tls handshake failed: %s (%s)\n",
               error ? zrtErrorMessage(error) : "unknown error", error ? zrtErrorData(error) : "");
+}
+
+void logForbiddenFile(cstr site, std::string_view path) {
+  if (!gForbiddenFiles.admits()) return;
+  std::printf("[cvn] a client gets 404, since the server may not read %s/%.*s\n", site,
+              int(std::min(path.size(), kLongestPath)), path.data());
 }
 
 void logAnswerAndFallback(cstr script, zstrview path) {

@@ -2,6 +2,8 @@
 // lines of each kind are printed in ten seconds.
 #pragma once
 
+#include <string_view>
+
 #include "zrt/error.h"
 
 namespace cvn {
@@ -10,6 +12,9 @@ namespace cvn {
 void logAcceptFailure(const zerror* error);
 // The error may be null.
 void logHandshakeFailure(const zerror* error);
+
+// The system doesn't let the server read a file of a site.
+void logForbiddenFile(cstr site, std::string_view path);
 
 // A script has sent something, and then left the answer to the files. The path comes without its
 // query, which may hold a secret.

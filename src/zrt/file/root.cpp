@@ -69,11 +69,12 @@ int openForServing(const zroot* root, cstr path, ServedFile* file) {
   if (code) {  // The call may be forbidden here, or have met a concurrent rename.
     IsolateError isolated;
     RootWalk walk;
-    if (!walk.resolve(root, path, true)) return code;
-    if (platform::openAnything(walk.place(), &file->descriptor) != 0) {
-      code = platform::openAnchor(walk.place(), false, &file->descriptor);
-      if (code) return code;
+    if (!walk.resolve(root, path, true)) {
+      int reason = zrtErrorSystemCode(zrtGetError());
+      return reason ? reason : code;
     }
+    code = platform::openAnything(walk.place(), &file->descriptor);
+    if (code && platform::openAnchor(walk.place(), false, &file->descriptor) != 0) return code;
     mustBeDirectory = walk.endsWithSeparator();
   }
   code = platform::statFile(file->descriptor.get(), &file->info);

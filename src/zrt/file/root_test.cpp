@@ -104,6 +104,8 @@ TEST_F(Root, ServesTheSameWithAndWithoutTheQuickCall) {
       EXPECT_EQ(serve(path), ZFILE_TYPE_NONE) << path;
     }
     EXPECT_EQ(serve("fifo"), ZFILE_TYPE_FIFO);
+    ServedFile none;
+    EXPECT_EQ(openForServing(root, "no/f", &none), ENOENT);
     zfileinfo info;
     EXPECT_FALSE(zrtRootFileOpenRegular(root, "fifo", &info));
     EXPECT_FALSE(zrtGetError());

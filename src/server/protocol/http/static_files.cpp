@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "platform/system_error.h"
+#include "server/listener/client_log.h"
 #include "server/protocol/http/secret_files.h"
 #include "zrt/codec.h"
 #include "zrt/core/concat.h"
@@ -84,6 +85,7 @@ int StaticFiles::openUnlessSecret(cstr path, file::ServedFile* file) const {
   for (int tries = 0; tries < 100; ++tries) {
     ztime asked = zrtNow();
     int code = recent_.open(site, path, file);
+    if (platform::errorKind(code) == ZERR_PERMISSION) logForbiddenFile(zrtRootPath(site), path);
     if (code || file->info.Type != ZFILE_TYPE_FILE) return code;
     Finding finding = SecretFiles::ofProcess().judge(site, path, file->info, asked);
     if (finding == Finding::kSecret) break;
