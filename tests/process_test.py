@@ -82,7 +82,10 @@ class Process(ServerTest):
             ({"ip": "nowhere"}, "[cvn] http server 'web' addr parse failed: 'nowhere'\n"),
             ({"tls": 1}, "[cvn] config load failed: field 'tls' expect bool (server 'web')\n"),
             ({"header_limit": 2_000_000}, "header_limit exceeds recv_limit"),
-            ({"idle_timeout": -1}, "custom field 'idle_timeout' expect non-negative int"),
+            (
+                {"idle_timeout": -1},
+                "custom field 'idle_timeout' expect non-negative int (server 'web')",
+            ),
             ({"class": "tcp"}, "[cvn] server 'web' host 'default' class tcp requires devfile"),
             (
                 {"tls": True},
@@ -137,6 +140,22 @@ class Process(ServerTest):
             self.launch("cvn.json", cwd=self.folder).wait_for("found\n").wait_for("[cvn] running")
         )
         self.assertEqual(server.get("/").body, b"here")
+
+    def test_members_in_the_wrong_place_are_named(self):
+        own = {"class": "custom", "name": "own", "devfile": "own.c", "host": "elsewhere", "port": 1}
+        self.write("own.c", "")
+        wrong = {"static": {}, "tls_key": "k", "host_default": {"recv_limit": 9, "body_limit": 9}}
+        web = json.loads(self.configure(**wrong).read_text())["services"][0]
+        output = self.start(root={"services": [web, own]}).output
+        self.assertEqual(
+            re.findall("warning: (.*)", output),
+            [
+                "server 'web': 'static' counts only in 'host_default'",
+                "server 'web': 'tls_key' counts only in 'host_default'",
+                "server 'web': 'recv_limit' counts only in the server itself, not in a host",
+                "server 'web': 'body_limit' counts only in the server itself, not in a host",
+            ],
+        )
 
     def test_secrets_are_masked_in_the_summary(self):
         custom = {

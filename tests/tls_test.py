@@ -90,7 +90,7 @@ class Tls(ReloadTest):
             ("who", b"0tls refresh: server 'who' not found"),
             ("", b"0tls refresh: server name required"),
         ]:
-            self.assertEqual(old.get(f"/refresh?{name}").body, message)
+            self.assertIn(message, old.get(f"/refresh?{name}").body)
         self.assertEqual(self.presented(), self.certificate("own"))
 
     def test_a_handshake_that_straddles_a_reload_goes_to_the_new_script(self):
@@ -160,6 +160,9 @@ class Tls(ReloadTest):
         self.write("twice.key", key * 2)
         self.write("cut.key", key[:-30])
         self.write("bad.key", key.replace("\n", "\n!", 1))
+        self.write("locked.key", key.replace("PRIVATE", "ENCRYPTED PRIVATE"))
+        self.write("cut.crt", (self.folder / "own.crt").read_text()[:-30])
+        self.write("own.der", self.certificate("own"))
         self.write_script(1)
         taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
         for host, text in [
@@ -169,11 +172,17 @@ class Tls(ReloadTest):
                 f"tls cert file read failed: {self.folder}/own.crt"
                 f" (its key {self.folder}/absent: No such file or directory)",
             ),
-            ({**own, "tls_cert": "own.key"}, "tls cert parse failed: "),
+            ({**own, "tls_cert": "own.key"}, "own.key (it holds a private key, and no certificate)"),
+            ({**own, "tls_cert": "cut.crt"}, "cut.crt (a certificate in it is damaged)"),
             ({**own, "tls_ca": "."}, f"tls ca file read failed: {self.folder} (Is a directory)"),
-            ({**own, "tls_ca": "own.key"}, "tls ca parse failed: "),
+            ({**own, "tls_ca": "own.der"}, "own.der (it holds no certificate in PEM form)"),
             (self.make_identity("ed", "ed25519"), "leaf certificate key is unsupported: Ed25519"),
-            ({**own, "tls_key": "twice.key"}, "one supported PEM block; found 2"),
+            (
+                {**own, "tls_key": "twice.key"},
+                "one supported PEM block; found 2"
+                f" (certificate {self.folder}/own.crt, key {self.folder}/twice.key) (server 'web')",
+            ),
+            ({**own, "tls_key": "locked.key"}, "/locked.key, which is encrypted: "),
             ({**own, "tls_key": "cut.key"}, "PEM block is incomplete: PRIVATE KEY"),
             ({**own, "tls_key": "bad.key"}, "tls private key PEM decode failed: "),
             ({**rsa, "tls_key": "own.key"}, "uses RSA but private key uses EC P-256"),

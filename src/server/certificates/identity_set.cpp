@@ -9,6 +9,12 @@ namespace {
 
 using namespace zrt;
 
+cstr whyNoChain(std::string_view pem) {
+  if (pem.find("-----BEGIN CERTIFICATE-----") != pem.npos) return "a certificate in it is damaged";
+  return pem.find("PRIVATE KEY-----") != pem.npos ? "it holds a private key, and no certificate"
+                                                  : "it holds no certificate in PEM form";
+}
+
 // The one place where a host's identity comes from, at the start, in a reload and in a refresh.
 tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
   SecretFile certificates(host.TlsCert), key(host.TlsKey);  // Either may hold the key.
@@ -21,7 +27,8 @@ tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
   }
   Chain chain;
   if (!chain.append(certificates.text())) {
-    return problem.set("tls cert parse failed: %s", host.TlsCert);
+    return problem.set("tls cert parse failed: %s (%s)", host.TlsCert,
+                       whyNoChain(certificates.text()));
   }
   if (host.TlsCA) {
     AppFile issuers = readAppFile(host.TlsCA);
@@ -29,10 +36,14 @@ tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
       return problem.set("tls ca file read failed: %s (%s)", host.TlsCA, issuers.reason());
     }
     if (!chain.append(asText(issuers.content))) {
-      return problem.set("tls ca parse failed: %s", host.TlsCA);
+      return problem.set("tls ca parse failed: %s (%s)", host.TlsCA,
+                         whyNoChain(asText(issuers.content)));
     }
   }
-  return makeIdentity(chain, key.text(), problem);
+  if (tls::IdentityPtr identity = makeIdentity(chain, key.text(), problem)) return identity;
+  bool encrypted = key.text().find("ENCRYPTED") != std::string_view::npos;
+  return problem.add(" (certificate %s, key %s%s)", host.TlsCert, host.TlsKey,
+                     encrypted ? ", which is encrypted: 'openssl pkey' removes its password" : "");
 }
 
 }  // namespace

@@ -19,12 +19,18 @@ class Problem {
     va_end(arguments);
     return {};
   }
+  // Says more, behind what is said already.
+  [[gnu::format(printf, 2, 3)]] zrt::Failed add(cstr format, ...) {
+    size_t size = std::strlen(text_);
+    va_list arguments;
+    va_start(arguments, format);
+    std::vsnprintf(text_ + size, sizeof text_ - size, format, arguments);
+    va_end(arguments);
+    return {};
+  }
   // Adds whose mistake it is, unless that is unknown or said already.
   zrt::Failed inServer(cstr name) {
-    size_t size = std::strlen(text_);
-    if (name && *name && !std::strstr(text_, "server '")) {
-      std::snprintf(text_ + size, sizeof text_ - size, " (server '%s')", name);
-    }
+    if (name && *name && !std::strstr(text_, "server '")) return add(" (server '%s')", name);
     return {};
   }
   zrt::Failed outOfMemory() { return set("out of memory"); }

@@ -49,7 +49,9 @@ bool assemble(Generation& generation, Problem& problem) {
     std::printf("[cvn] server '%s' custom ready (manual assembly)\n", server.Name);
     return true;
   }
-  return assembleService(generation, Sockets::kBind, problem) || print(problem);
+  if (assembleService(generation, Sockets::kBind, problem)) return true;
+  problem.inServer(server.Name);
+  return print(problem);
 }
 
 }  // namespace cvn
