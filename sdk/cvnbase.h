@@ -270,6 +270,9 @@ typedef void (*CVN_EventCloseProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, z
 typedef void (*CVN_EventDgramProc)(CVN_HostInfo* pHost, znetudp* pUdp,
                                    const znetudpmessage* pMessage);
 
+/* A "ws" server. These may write to `pWs`, but another client may be on another worker, and then
+ * zrtWsStreamText sends nothing and returns ZNET_RESULT_ERROR. So post to every worker what is for
+ * all, and let each write to its own, as examples/sockets/chat.c does. */
 typedef void (*CVN_WsOpenProc)(CVN_HostInfo* pHost, zwsstream* pWs);
 typedef void (*CVN_WsTextProc)(CVN_HostInfo* pHost, zwsstream* pWs, zstrview tText);
 typedef void (*CVN_WsBinaryProc)(CVN_HostInfo* pHost, zwsstream* pWs, zbytesview tData);

@@ -53,6 +53,9 @@ class Examples(ReloadTest):
     def test_the_guestbook_keeps_its_notes_and_pushes_them(self):
         server = self.copy("site").serve()
         pages = [Page(self.port, "/live") for _ in range(3)]
+        for origin, status in [("https://TEST", 101), ("https://other", 403), ("null", 403)]:
+            stranger = server.connect().send(upgrade(f"Origin: {origin}\r\n", target="/live"))
+            self.assertEqual(stranger.read().status, status)
         long = json.dumps({"text": "x" * 3500}).encode()
         client = server.connect().send(
             post("/api/notes", '{"text": "<café> au lait"}'.encode())
@@ -90,15 +93,22 @@ class Examples(ReloadTest):
         self.write("next.c", script + "mistake").rename(self.site / "site.c")
         server.wait_for("site.c:")
         self.assertIn(b"counts 2 visits.", client.get("/").body)
-        self.write("next.c", script).rename(self.site / "site.c")
-        self.assertEqual(page.receive(), '"reload"')
+        start = "void ServiceInit(CVN_HostInfo* host) {"
+        slow = script.replace(start, start + "zrtSleep(500);")
+        self.write("next.c", slow).rename(self.site / "site.c")
+        restart = b"\x88\2" + (1012).to_bytes(2)
+        self.assertEqual(page.input.read(4), restart)
+
+        page = Page(self.port, "/live")
         html = (self.site / "page.html").read_text()
         self.write("next.html", "\n{:" + html).rename(self.site / "page.html")
         server.wait_for("page.html:2: ")
         self.assertIn(b"is running", client.get("/").body)
         html = html.replace("is running", "has changed")
         self.write("next.html", html).rename(self.site / "page.html")
-        body = eventually(lambda: b"has changed" in (body := client.get("/").body) and body)
+        self.assertEqual(page.input.read(4), restart)
+        body = client.get("/").body
+        self.assertIn(b"has changed", body, "the page was told before the new version served")
         self.assertNotIn(b"counts 1 visit.", body)
 
     def test_streams(self):

@@ -164,7 +164,7 @@ static CVN_RequestResult listMembers(CVN_HttpReq* request) {
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   bool isPost = request->head->MethodCode == ZHTTP_METHOD_POST;
   if (isPost) {
-    if (!isOwnForm(request)) return refuse(request, 403, "This form comes from another site.");
+    if (!isFromOwnPage(request)) return refuse(request, 403, "This form comes from another site.");
     if (pathIs(request, "/login")) return answerLater(request, pool, enter);
     if (pathIs(request, "/register")) return answerLater(request, pool, enter);
     if (pathIs(request, "/logout")) return endSession(request);

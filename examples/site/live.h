@@ -1,33 +1,80 @@
-/* The pages that are open in a browser, each at the far end of a WebSocket. */
+/* The pages that are open in a browser, each at the far end of a WebSocket.
+ *
+ * Only its own worker may write to a page. Elsewhere zrtWsStreamText sends nothing and returns
+ * ZNET_RESULT_ERROR. So each worker has a list of its own pages, and tellPages posts to them all.
+ */
 #include "web.h"
 
-static zmutex pagesLock;
-static zptrarray pages; /* of zwsstream*, each with a reference */
+typedef struct Page {
+  struct Page* next;
+  zwsstream* ws;
+  CVN_ServerInfo* server;
+  uint64 timer;
+  uint32 silence; /* in seconds */
+} Page;
 
-static void pageClosed(zwsstream* page, const zwsstreamclose* how, ptr data) {
-  zrtMutexLock(&pagesLock);
-  zrtPtrArrayRemoveSwap(&pages, zrtPtrArrayFind(&pages, page));
-  zrtMutexUnlock(&pagesLock);
-  zrtWsStreamDestroy(page);
+static Page* pages[256]; /* by worker */
+
+static Page** pagesOf(znetworker* worker) { return &pages[zrtNetWorkerIndex(worker)]; }
+
+/* Whether a reload has put another version of this script in its place. */
+static bool isReplaced(CVN_ServerInfo* server) {
+  CVN_ServerInfo* serving = cvnServerFind(server->Name);
+  cvnServerRelease(serving);
+  return serving && serving != server;
 }
 
-static const zwsstreamevents kPageEvents = {.Close = pageClosed};
+/* Each second. A page that stayed with an old version would miss what the new one has to say, so it
+ * has to connect again. One that is gone without a word, as when a laptop is shut, is dropped after
+ * a minute: any browser answers a ping. */
+static void tendPage(znetworker* worker, uint64 timer, znetresult result, ptr data) {
+  if (result != ZNET_RESULT_OK) return; /* pageClosed has cancelled it */
+  Page* page = data;
+  if (isReplaced(page->server)) zrtWsStreamClose(page->ws, ZWS_CLOSE_RESTART, TEXT(""));
+  if (++page->silence % 20 == 0) zrtWsStreamPing(page->ws, (zbytesview){0});
+  page->timer = zrtNetEngineAfter(zrtNetWorkerEngine(worker), zrtNetWorkerIndex(worker), 1000000,
+                                  tendPage, page);
+  if (!page->timer || page->silence > 60) zrtWsStreamAbort(page->ws);
+}
+
+static void pageAnswered(zwsstream* ws, zbytesview payload, ptr page) {
+  ((Page*)page)->silence = 0;
+}
+
+static void pageClosed(zwsstream* ws, const zwsstreamclose* how, ptr page) {
+  znetworker* worker = zrtWsStreamWorker(ws);
+  Page** link = pagesOf(worker);
+  while (*link != page) link = &(*link)->next;
+  *link = (*link)->next;
+  zrtNetEngineTimerCancelCurrent(zrtNetWorkerEngine(worker), ((Page*)page)->timer);
+  zrtWsStreamDestroy(ws);
+  zrtFree(page);
+}
+
+static const zwsstreamevents kPageEvents = {.Pong = pageAnswered, .Close = pageClosed};
 
 static void addPage(znetworker* worker, ptr data) {
   CVN_HttpReq* client = data;
-  zwsstream* page = client->tls ? zrtWsStreamAttachTls(client->tls, 0, NULL, &kPageEvents, NULL)
-                                : zrtWsStreamAttach(client->tcp, 0, NULL, &kPageEvents, NULL);
-  if (page) { /* which has taken over the references */
+  Page* page = zrtCalloc(1, sizeof *page);
+  if (page) {
+    page->ws = client->tls ? zrtWsStreamAttachTls(client->tls, 0, NULL, &kPageEvents, page)
+                           : zrtWsStreamAttach(client->tcp, 0, NULL, &kPageEvents, page);
+  }
+  if (page && page->ws) { /* which has taken over the references */
     client->tls = NULL;
     client->tcp = NULL;
-    zrtMutexLock(&pagesLock);
-    if (!zrtPtrArrayPush(&pages, page)) zrtWsStreamAbort(page);
-    zrtMutexUnlock(&pagesLock);
+    page->server = client->server;
+    page->next = *pagesOf(worker);
+    *pagesOf(worker) = page;
+    tendPage(worker, 0, ZNET_RESULT_OK, page);
+  } else {
+    zrtFree(page);
   }
   letGo(client);
 }
 
 static CVN_RequestResult openPage(CVN_HttpReq* request, zstrview* captures) {
+  if (!isFromOwnPage(request)) return refuse(request, 403, "this is for the site's own pages");
   zwsupgrade upgrade;
   if (!zrtWsUpgradeRequestCheck(request->head, NULL, &upgrade)) {
     return refuse(request, 400, "this is for WebSockets");
@@ -41,15 +88,10 @@ static CVN_RequestResult openPage(CVN_HttpReq* request, zstrview* captures) {
   return takeOver(request, addPage);
 }
 
-/* A page may be written to only on its own worker, so each worker gets the message for its own. */
 static void tellOwnPages(znetworker* worker, ptr message) {
-  zrtMutexLock(&pagesLock);
-  for (size_t i = 0; i < pages.Count; ++i) {
-    zwsstream* page = zrtPtrArrayGet(&pages, i);
-    if (zrtWsStreamWorker(page) != worker) continue;
-    if (zrtWsStreamText(page, TEXT(message)) != ZNET_RESULT_OK) zrtWsStreamAbort(page);
+  for (Page* page = *pagesOf(worker); page; page = page->next) {
+    if (zrtWsStreamText(page->ws, TEXT(message)) != ZNET_RESULT_OK) zrtWsStreamAbort(page->ws);
   }
-  zrtMutexUnlock(&pagesLock);
   zrtFree(message);
 }
 

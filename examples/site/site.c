@@ -206,8 +206,6 @@ void ServiceInit(CVN_HostInfo* host) {
   page = openTemplate(host, pagePath);
   openDatabases(host);
   routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
-  zrtMutexInit(&pagesLock);
-  zrtPtrArrayInit(&pages);
 
   zvalue* handedOver = cvnSwapTake(host);
   int64 count = 0;
@@ -216,17 +214,13 @@ void ServiceInit(CVN_HostInfo* host) {
   zrtValueRelease(handedOver);
 }
 
-/* A new version has compiled, and takes over unless its ServiceInit fails. The pages then come back
- * to this one. */
+/* A new version has compiled, and takes over unless its ServiceInit fails. */
 bool ServiceSwap(CVN_HostInfo* host, zvalue** handedOver) {
-  tellPages(host->Server->Engine, "\"reload\"");
   *handedOver = zrtValueInt(zrtAtomic64Load(&visits, ZMEMORY_RELAXED));
   return true;
 }
 
 void ServiceUnit(CVN_HostInfo* host) {
-  zrtPtrArrayUnit(&pages);
-  zrtMutexUnit(&pagesLock);
   zrtPatternRelease(routes);
   zrtTemplateRelease(page);
   zrtFree(pagePath);

@@ -88,9 +88,10 @@ static inline bool secretIs(zstrview given, const char* secret) {
   return !differences;
 }
 
-/* False if a page of another site has sent this POST, and the visitor's cookies with it. */
-static inline bool isOwnForm(CVN_HttpReq* request) {
-  zstrview origin = headerOf(request, "Origin"), site; /* every browser says it with a POST */
+/* False if a page of another site has sent this POST, or opens this WebSocket, and the visitor's
+ * cookies come with it. A proxy in front must pass on the Host that the browser sent. */
+static inline bool isFromOwnPage(CVN_HttpReq* request) {
+  zstrview origin = headerOf(request, "Origin"), site; /* every browser says it with these */
   return origin.Size == 0 || (zrtStrCut(origin, TEXT("://"), NULL, &site) &&
                               zrtStrCaseEqual(site, headerOf(request, "Host")));
 }

@@ -149,8 +149,8 @@ ZRT_API bool zrtWsStreamAbort(zwsstream* pWs);
 /* ---- Sending: worker only ----
  *
  * A message leaves as one frame, and is accepted whole (OK) or not at all: AGAIN when there is no
- * room now, so wait for Writable; CLOSED unless the stream is OPEN; ERROR for a text that is not
- * UTF-8 and for what could never fit. The opcode is TEXT or BINARY. */
+ * room now, so wait for Writable; CLOSED unless the stream is OPEN; ERROR on another thread, for a
+ * text that is not UTF-8 and for what could never fit. The opcode is TEXT or BINARY. */
 
 /* These copy. */
 ZRT_API znetresult zrtWsStreamSend(zwsstream* pWs, zwsopcode eOpcode, zbytesview tPayload);

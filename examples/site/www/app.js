@@ -11,11 +11,22 @@ function item(note) {
 
 const live = new WebSocket(`${location.origin.replace("http", "ws")}/live`);
 live.onmessage = (event) => {
-  const message = JSON.parse(event.data);
-  if (message === "reload") setTimeout(() => location.reload(), 200);
-  else document.querySelector("#notes").prepend(...message.map(item));
+  document.querySelector("#notes").prepend(...JSON.parse(event.data).map(item));
 };
-live.onclose = () => (statusLine.textContent = "The server has gone.");
+// It closes when a new version of the site serves, when the server stops, and when the computer has
+// slept. The page then comes back with all that it has missed, but not in the middle of a note.
+live.onopen = () => (live.onclose = () => setTimeout(comeBack, 200));
+
+async function comeBack() {
+  try {
+    await fetch("/app.js", { method: "HEAD", cache: "no-store" });
+    statusLine.textContent = "";
+    if (!form.elements.text.value) return location.reload();
+  } catch {
+    statusLine.textContent = "The server has gone.";
+  }
+  setTimeout(comeBack, 1000);
+}
 
 form.addEventListener("submit", async (event) => {
   event.preventDefault();
