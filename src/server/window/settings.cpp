@@ -1,8 +1,11 @@
 #include "server/window/settings.h"
 
+#include <cstdio>
+
 #include "server/config/fields.h"
 #include "zrt/charset.h"
 #include "zrt/core/view.h"
+#include "zrt/json.h"
 #include "zrt/string.h"
 
 namespace cvn {
@@ -12,6 +15,11 @@ using namespace zrt;
 using std::string_view;
 
 constexpr size_t kLongestTitle = 127, kLongestUrl = 767;
+
+string_view startPage(const CVN_ServerInfo& server) {
+  string_view text = textOf(memberOf(memberOf(server.Custom, "window"), "url"));
+  return text.empty() || text.size() > kLongestUrl ? "/" : text;
+}
 
 void readSize(const zvalue* value, int64 smallest, int& size) {
   int64 number;
@@ -28,26 +36,34 @@ cstr reachable(string_view address) {
 
 }  // namespace
 
+// Nothing else reads this object, so what is left in the end is misspelt or of the wrong type.
 WindowSettings::WindowSettings(const CVN_ServerInfo& server) {
-  auto member = [&](cstr name) { return memberOf(memberOf(server.Custom, "window"), name); };
+  const zvalue* window = memberOf(server.Custom, "window");
+  ValuePtr ignored(zrtValueClone(window));
+  auto member = [&](cstr name, zvaluetype type) {
+    const zvalue* value = memberOf(window, name);
+    if (zrtValueIs(value, type)) zrtValueObjectRemove(ignored.get(), strView(name));
+    return value;
+  };
   zstrview cut;
-  if (string_view text = textOf(member("title")); !text.empty()) {
+  if (string_view text = textOf(member("title", ZVALUE_STRING)); !text.empty()) {
     if (zrtUtf8Slice(strView(text), 0, kLongestTitle, &cut)) title = asText(cut);
   }
-  if (string_view text = textOf(member("url")); !text.empty() && text.size() <= kLongestUrl) {
-    url = text;
-  }
-  readSize(member("width"), 200, width);
-  readSize(member("height"), 200, height);
-  readSize(member("min_width"), 0, minWidth);
-  readSize(member("min_height"), 0, minHeight);
-  developerTools = member("devtools") == zrtValueBool(true);
-  hides = textOf(member("close")) == "hide";
-  meansHeadless = textOf(member("install_fallback")) == "headless";
+  member("url", ZVALUE_STRING);  // Read by startPage().
+  readSize(member("width", ZVALUE_INT), 200, width);
+  readSize(member("height", ZVALUE_INT), 200, height);
+  readSize(member("min_width", ZVALUE_INT), 0, minWidth);
+  readSize(member("min_height", ZVALUE_INT), 0, minHeight);
+  developerTools = member("devtools", ZVALUE_BOOL) == zrtValueBool(true);
+  hides = textOf(member("close", ZVALUE_STRING)) == "hide";
+  meansHeadless = textOf(member("install_fallback", ZVALUE_STRING)) == "headless";
+  if (zrtValueCount(ignored.get()) == 0) return;
+  Owned<char> text(zrtJsonStringify(ignored.get(), false, nullptr));
+  if (text) std::printf("[cvn] warning: app '%s': 'window' ignores %s\n", server.Name, text.get());
 }
 
 Owned<char> startUrl(const CVN_ServerInfo& server) {
-  string_view path = WindowSettings(server).url;
+  string_view path = startPage(server);
   if (path.starts_with("http://") || path.starts_with("https://")) {
     return Owned<char>(zrtFormat("%s", path.data()));
   }

@@ -1,4 +1,5 @@
-// The member "window" of an app server. What is missing, or of the wrong type, has its default.
+// The member "window" of an app server. What is missing, or of the wrong type, has its default. The
+// console names all that is of no use.
 #pragma once
 
 #include "server/config/config.h"
@@ -10,7 +11,6 @@ struct WindowSettings {
   explicit WindowSettings(const CVN_ServerInfo& server);
 
   std::string_view title = "cvn app";
-  std::string_view url = "/";
   int width = 1280, height = 800;
   int minWidth = 0, minHeight = 0;
   bool developerTools = false;

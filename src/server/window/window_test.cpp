@@ -29,8 +29,12 @@ TEST(AppWindow, StartsAtAnAddressThatCanBeReached) {
 
 TEST(AppWindow, SettingsAreHeldToTheirRanges) {
   ConfigRef config = configWith(R"("window": {"title": ")" + string(126, 'x') + R"(éé",
-      "width": 5, "height": "tall", "min_width": 99999, "min_height": -1, "devtools": true})");
+      "width": 5, "height": "tall", "min_width": 99999, "min_height": -1, "devtools": true,
+      "titel": 1})");
+  testing::internal::CaptureStdout();
   WindowSettings settings(config->servers[0]);
+  EXPECT_NE(testing::internal::GetCapturedStdout().find(R"({"height":"tall","titel":1})"),
+            string::npos);
   EXPECT_EQ(settings.title, string(126, 'x') + "é");
   EXPECT_EQ(std::tuple(settings.width, settings.height, settings.minWidth, settings.minHeight),
             std::tuple(200, 800, 32767, 0));
