@@ -1,4 +1,5 @@
 """The pack tool, against a reader of the format that shares nothing with it, and packed sites."""
+import contextlib
 import lzma
 import json
 import os
@@ -6,6 +7,7 @@ import random
 import re
 import resource
 import shutil
+import sqlite3
 import struct
 import subprocess
 import unittest
@@ -163,14 +165,17 @@ class Pack(ServerTest):
         )
         self.assertTrue(bare.read_bytes() == base and os.access(bare, os.X_OK))
 
-    def test_keys_and_the_server_itself_are_packed_with_a_warning(self):
+    def test_keys_databases_and_the_server_itself_are_packed_with_a_warning(self):
         self.write("site/cvn.json", "{}")
         self.write("site/key", "text\n-----BEGIN EC PRIVATE KEY-----\n-----END EC PRIVATE KEY-----\n")
         self.write("site/note", "what begins with -----BEGIN PRIVATE KEY-----")
         shutil.copy(CVN, self.folder / "site/server")
+        with contextlib.closing(sqlite3.connect(self.folder / "site/data")) as data:
+            data.execute("CREATE TABLE notes(text)")
         self.assertEqual(
             re.findall("warning: (.*)", self.pack("site", "-o", "app")),
             [
+                "data is a database, which all who get the pack can read",
                 "key holds a private key, which all who get the pack can read",
                 "server is the server itself, which the pack has anyway",
             ],

@@ -51,12 +51,15 @@ bool holdsPrivateKey(std::string_view text) {
   return false;
 }
 
+constexpr std::string_view kDatabase{"SQLite format 3", 16};  // With its zero byte.
+
 // What to warn of, or null.
 cstr remarkOn(std::string_view content) {
   // Any version, packed or not, can say how it is used.
   if (content.starts_with("\177ELF") && content.find(kUsage) != content.npos) {
     return "is the server itself, which the pack has anyway";
   }
+  if (content.starts_with(kDatabase)) return "is a database, which all who get the pack can read";
   return holdsPrivateKey(content) ? "holds a private key, which all who get the pack can read"
                                   : nullptr;
 }
