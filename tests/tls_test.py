@@ -166,7 +166,8 @@ class Tls(ReloadTest):
         self.write_script(1)
         taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
         for host, text in [
-            ({"tls_ca": "own.crt"}, "tls host 'default' requires tls_cert/tls_key before tls_ca"),
+            ({"tls_ca": "own.crt"}, "requires tls_cert/tls_key before tls_ca (no 'tls_cert')"),
+            ({"tls_cert": "own.crt"}, "tls host 'default' requires tls_cert/tls_key before"),
             (
                 {**own, "tls_key": "absent"},
                 f"tls cert file read failed: {self.folder}/own.crt"
@@ -180,7 +181,7 @@ class Tls(ReloadTest):
             (
                 {**own, "tls_key": "twice.key"},
                 "one supported PEM block; found 2"
-                f" (certificate {self.folder}/own.crt, key {self.folder}/twice.key) (server 'web')",
+                f" (first certificate in {self.folder}/own.crt, key {self.folder}/twice.key) (server 'web')",
             ),
             ({**own, "tls_key": "locked.key"}, "/locked.key, which is encrypted: "),
             ({**own, "tls_key": "cut.key"}, "PEM block is incomplete: PRIVATE KEY"),

@@ -42,7 +42,7 @@ tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
   }
   if (tls::IdentityPtr identity = makeIdentity(chain, key.text(), problem)) return identity;
   bool encrypted = key.text().find("ENCRYPTED") != std::string_view::npos;
-  return problem.add(" (certificate %s, key %s%s)", host.TlsCert, host.TlsKey,
+  return problem.add(" (first certificate in %s, key %s%s)", host.TlsCert, host.TlsKey,
                      encrypted ? ", which is encrypted: 'openssl pkey' removes its password" : "");
 }
 
@@ -53,7 +53,8 @@ bool IdentitySet::load(CVN_ServerInfo& server, Problem& problem) {
   for (const CVN_HostInfo& host : hostsOf(server)) {
     if (!host.Enabled || (!host.TlsCert && !host.TlsKey && !host.TlsCA)) continue;
     if (!host.TlsCert || !host.TlsKey) {
-      return problem.set("tls host '%s' requires tls_cert/tls_key before tls_ca", host.Name);
+      return problem.set("tls host '%s' requires tls_cert/tls_key before tls_ca (no '%s')",
+                         host.Name, host.TlsCert ? "tls_key" : "tls_cert");
     }
     Problem unusable;
     tls::IdentityPtr identity = stand_in::unless(loadIdentity(host, unusable), host, unusable);
