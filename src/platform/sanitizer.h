@@ -9,6 +9,7 @@
 
 #if defined(__SANITIZE_ADDRESS__) || HAS_COMPILER_FEATURE(address_sanitizer)
 #include <sanitizer/asan_interface.h>
+#include <sanitizer/lsan_interface.h>
 #define IF_ADDRESS_SANITIZER(...) __VA_ARGS__
 #else
 #define IF_ADDRESS_SANITIZER(...)

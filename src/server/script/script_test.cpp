@@ -170,6 +170,32 @@ TEST_F(ScriptHost, SaysWhyALoadFailed) {
                          "/no/such.c (No such file or directory)\n");
 }
 
+TEST_F(ScriptHost, NoMistakeHarmsTheNextScript) {
+  for (cstr mistake : {
+           "int f(int n) { if (n) goto done; n = unknown; done: return n; }",
+           "static int limit = unknown;",
+           "void f(void) { char* text __attribute__((cleanup(free))) = unknown; }",
+           "\n#pragma comment(option, \"-unknown\")\n",
+       }) {
+    EXPECT_FALSE(load(mistake));
+    EXPECT_TRUE(hasPrinted("unknown")) << printed;
+    ScriptRef correct = load(R"(
+      static int twice(int n) { if (n == 0) goto done; n *= 2; done: return n; }
+      void ServiceInit(CVN_HostInfo* host) {
+        for (int i = 0; i < 2; ++i) {
+          char* text = (char[]){'0', '0', ' ', 0};
+          text[0] += twice(i);
+          ++text[1];
+          NOTE(host, text);
+        }
+      })");
+    ASSERT_TRUE(correct) << mistake << printed;
+    *notes = 0;
+    correct->initialize(problem);
+    EXPECT_STREQ(notes, "01 21 ") << mistake;
+  }
+}
+
 TEST_F(ScriptHost, FindsHeadersBesideTheScriptAndInItsList) {
   dir.write("error.h", "int beside;");  // The C library has one too.
   dir.write("extra/listed.h", "int listed;");
