@@ -245,8 +245,9 @@ ZRT_API void cvnInitFail(CVN_HostInfo* pHost, cstr sFormat, ...);
 #define CVN_SYM_WS_PONG "WsPong"
 #define CVN_SYM_WS_CLOSE "WsClose"
 
-/* Before the host serves anything, and once after the last call into the script. The code is
- * unloaded after that, so ServiceUnit must end the threads and close the sockets that it opened. */
+/* Before the host serves anything, and once when the last connection that the server gave it has
+ * ended. The code is unloaded after that, so ServiceUnit must end the threads and close the sockets
+ * that the script has opened. Their events go on until they have closed. */
 typedef void (*CVN_ServiceInitProc)(CVN_HostInfo* pHost);
 typedef void (*CVN_ServiceUnitProc)(CVN_HostInfo* pHost);
 /* Hands a value to the script that replaces this one. It outlives this one's code, so it must not

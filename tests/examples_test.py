@@ -144,7 +144,11 @@ class Examples(ReloadTest):
         members.pop().close()
         members[1].send(frame(0x81, "né".encode()))
         self.assertEqual([member.receive() for member in members], ["b: né"] * 3)
-        self.assertRegex(Client(clock).rest(), rb"^\d{4}-.*Z\n$")
+        callers = [Client(clock) for _ in range(4)]  # They are still there when the server stops.
+        for _ in range(2):
+            for caller in callers:
+                self.assertRegex(caller.input.readline(), rb"^\d{4}-.*Z\n$")
+                caller.send(b"?")
 
     def serve_with_web_h(self, procedure, **settings):
         """`procedure` is the inside of RequestProc."""
