@@ -188,11 +188,11 @@ void ServiceInit(CVN_HostInfo* host) {
                    "CREATE TABLE IF NOT EXISTS sessions (cookie TEXT PRIMARY KEY, member INT,"
                    " started INT DEFAULT (unixepoch()))",
                    NULL, NULL, NULL) != SQLITE_OK) {
-    printf("%s: %s\n", path, sqlite3_errmsg(database));
+    cvnInitFail(host, "%s: %s", path, sqlite3_errmsg(database));
   }
   zrtFree(path);
   pictures = zrtPathJoin(host->Path, "members/pictures");
-  if (!zrtDirCreateAll(pictures)) printf("%s: %s\n", pictures, zrtErrorMessage(zrtGetError()));
+  if (!zrtDirCreateAll(pictures)) cvnInitFail(host, "cannot make %s", pictures);
   pool = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 2, .QueueLimit = 50});
 }
 
