@@ -5,7 +5,7 @@ import subprocess
 import time
 import unittest
 
-from harness import BUILD, PLAIN, ServerTest, eventually
+from harness import BUILD, PLAIN, ServerTest, eventually, request
 
 SCRIPT = """#include <cvnbase.h>
 #include <cvn_webview.h>
@@ -51,6 +51,31 @@ class Headless(AppTest):
             server = self.open(**window).wait_for(text).wait_for("[cvn] running")
             self.assertEqual(server.get("/").body, PAGE.encode())
             server.stop()
+
+    def test_only_its_user_and_its_own_pages_are_answered(self):
+        settings = {"class": "app", "host_default": {"host": "own.test"}}
+        server = self.start(**settings)
+        for host, origin, status in [
+            ("127.0.0.1:81", "http://127.0.0.1:81", 200),
+            ("test", "http://TEST", 200),
+            ("own.test", "https://own.test", 200),
+            ("other.test", "http://other.test", 403),
+            ("127.0.0.1.other.test", "http://127.0.0.1.other.test", 403),
+            ("localhost", "http://other.test", 403),
+            ("localhost", "null", 403),
+            ("localhost", "null\r\nSec-Fetch-Site: same-origin", 200),
+        ]:
+            fields = f"Host: {host}\r\nOrigin: {origin}\r\n"
+            answer = server.connect().send(request("/", fields=fields)).read()
+            self.assertEqual(answer.status, status, fields)
+        if os.geteuid() == 0:
+            os.seteuid(65534)
+            self.addCleanup(os.seteuid, 0)
+            stranger = server.connect()
+            os.seteuid(0)
+            self.assertEqual(stranger.get("/").status, 403)
+        server.stop()
+        self.assertEqual(self.start(ip="0.0.0.0", **settings).get("/", "other.test").status, 200)
 
 
 @unittest.skipUnless(PLAIN, "the toolkit is not built for the sanitizers")

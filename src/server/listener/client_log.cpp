@@ -38,7 +38,7 @@ class LineLimit {
 };
 
 constinit LineLimit gAcceptFailures(1), gHandshakeFailures(8), gFallbacks(8), gMissingAnswers(1),
-    gForbiddenFiles(1);
+    gForbiddenFiles(1), gStrangers(1);
 
 }  // namespace
 
@@ -63,6 +63,12 @@ void logForbiddenFile(cstr site, std::string_view path) {
   if (!gForbiddenFiles.admits()) return;
   std::printf("[cvn] a client gets 404, since the server may not read %s/%.*s\n", site,
               int(std::min(path.size(), kLongestPath)), path.data());
+}
+
+void logStranger(cstr app, std::string_view who) {
+  if (!gStrangers.admits()) return;
+  std::printf("[cvn] app '%s' answers only its own user and pages, not %.*s\n", app,
+              int(std::min(who.size(), kLongestPath)), who.data());
 }
 
 void logAnswerAndFallback(cstr script, zstrview path) {

@@ -16,6 +16,9 @@ void logHandshakeFailure(const zerror* error);
 // The system doesn't let the server read a file of a site.
 void logForbiddenFile(cstr site, std::string_view path);
 
+// An app answers only its own user and pages, and this is neither.
+void logStranger(cstr app, std::string_view who);
+
 // A script has sent something, and then left the answer to the files. The path comes without its
 // query, which may hold a secret.
 void logAnswerAndFallback(cstr script, zstrview path);

@@ -17,6 +17,9 @@ class VirtualHosts {
   Verdict route(const zhttp1head& head, bool hostFieldRequired, zhttptarget& target,
                 uint32& host) const;
 
+  // Whether a host has this domain name.
+  bool claims(std::string_view name) const { return domains_.find(name); }
+
  private:
   bool add(std::string_view item, std::span<CVN_HostInfo> hosts, uint32 host, Problem& problem);
 

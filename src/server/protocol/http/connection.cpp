@@ -7,7 +7,8 @@ namespace cvn {
 
 using namespace zrt;
 
-HttpConnection::HttpConnection(Arrival arrival) : Connection(std::move(arrival)) {
+HttpConnection::HttpConnection(Arrival arrival)
+    : Connection(std::move(arrival)), visitor_(visitorOf(generation().server, transport())) {
   transport().readInBulk();
 }
 
@@ -74,6 +75,9 @@ Verdict HttpConnection::begin() {
   if (!modern || stranded()) request.head.Flags &= ~ZHTTP1_KEEP_ALIVE;
   if (verdict.passes())
     verdict = server.virtualHosts.route(head, modern, request.target, request.host);
+  if (verdict.passes() && !welcomes(generation().server, server.virtualHosts, visitor_, head)) {
+    verdict = ZHTTP_STATUS_FORBIDDEN;
+  }
   if (verdict.passes()) verdict = request.planBody(server.bodyLimit);
   if (!verdict.passes()) return verdict;
 

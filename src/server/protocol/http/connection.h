@@ -13,6 +13,7 @@
 #include "server/protocol/connection.h"
 #include "server/protocol/http/service.h"
 #include "server/protocol/http/static_files.h"
+#include "server/protocol/http/visitor.h"
 
 namespace cvn {
 
@@ -41,6 +42,7 @@ class HttpConnection final : public Connection {
   StaticFiles files() const;
 
   zrt::Owned<HttpRequest> request_;  // Between turns, only while its body is awaited.
+  const Visitor visitor_;
   bool inputEnded_ = false;
   bool handedOver_ = false;
 };

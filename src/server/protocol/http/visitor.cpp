@@ -1,0 +1,66 @@
+#include "server/protocol/http/visitor.h"
+
+#include "platform/socket_owner.h"
+#include "server/config/server_class.h"
+#include "server/listener/client_log.h"
+#include "zrt/core/ascii.h"
+#include "zrt/http/target.h"
+#include "zrt/string.h"
+
+namespace cvn {
+namespace {
+
+using namespace zrt;
+using std::string_view;
+
+string_view valueOf(const zhttp1head& head, cstr name) {
+  const zhttpfield* field = zrtHttp1Field(&head, strView(name));
+  return field ? asText(field->Value) : "";
+}
+
+// A site can lead only a domain of its own here, and that has a dot.
+bool isOwnName(string_view value, const VirtualHosts& hosts) {
+  zhttpauthority parsed;
+  if (!http::parseHost(value, parsed)) return false;
+  string_view name = asText(parsed.Host);
+  return name.find('.') == name.npos || zrtHttpIpv4Valid(parsed.Host) || hosts.claims(name);
+}
+
+// Every browser says for which page it asks, wherever that may matter. For a page that wants to
+// send no Referer, the origin of a form is "null".
+bool isOwnPage(const zhttp1head& head, string_view origin, string_view host) {
+  zstrview site;
+  return origin.empty() || valueOf(head, "Sec-Fetch-Site") == "same-origin" ||
+         (zrtStrCut(strView(origin), strView("://"), nullptr, &site) &&
+          ascii::equalFold(asText(site), host));
+}
+
+}  // namespace
+
+Visitor visitorOf(const CVN_ServerInfo& server, const Transport& transport) {
+  if (!classOf(server).local) return Visitor::kAnybody;
+  znetaddr own, peer;
+  cstr endpoint = transport.stream().tls ? tlsListenAddress(server) : listenAddress(server);
+  if (!zrtNetAddrParse(&own, endpoint, 0) || !zrtNetAddrIsLoopback(&own)) return Visitor::kAnybody;
+  bool isOwner = zrtNetStreamLocal(&transport.wire(), &own) &&
+                 zrtNetStreamRemote(&transport.wire(), &peer) &&
+                 platform::isPeerOfSameUser(own, peer);
+  return isOwner ? Visitor::kOwner : Visitor::kStranger;
+}
+
+bool welcomes(const CVN_ServerInfo& server, const VirtualHosts& hosts, Visitor visitor,
+              const zhttp1head& head) {
+  if (visitor == Visitor::kAnybody) return true;
+  string_view host = valueOf(head, "Host"), origin = valueOf(head, "Origin"), stranger;
+  if (visitor == Visitor::kStranger) {
+    stranger = "another user of this machine";
+  } else if (!isOwnName(host, hosts)) {
+    stranger = host;
+  } else if (!isOwnPage(head, origin, host)) {
+    stranger = origin;
+  }
+  if (!stranger.empty()) logStranger(server.Name, stranger);
+  return stranger.empty();
+}
+
+}  // namespace cvn
