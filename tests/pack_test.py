@@ -165,10 +165,12 @@ class Pack(ServerTest):
         )
         self.assertTrue(bare.read_bytes() == base and os.access(bare, os.X_OK))
 
-    def test_keys_databases_and_the_server_itself_are_packed_with_a_warning(self):
+    def test_what_a_pack_should_not_hold_or_lacks_gives_a_warning(self):
         self.write("site/cvn.json", "{}")
         self.write("site/key", "text\n-----BEGIN EC PRIVATE KEY-----\n-----END EC PRIVATE KEY-----\n")
         self.write("site/note", "what begins with -----BEGIN PRIVATE KEY-----")
+        for name in ["main.c", "way/in.c"]:
+            self.write(f"site/{name}", '#include <stdio.h>\n#include "../web.h"\n')
         shutil.copy(CVN, self.folder / "site/server")
         with contextlib.closing(sqlite3.connect(self.folder / "site/data")) as data:
             data.execute("CREATE TABLE notes(text)")
@@ -177,6 +179,7 @@ class Pack(ServerTest):
             [
                 "data is a database, which all who get the pack can read",
                 "key holds a private key, which all who get the pack can read",
+                "main.c includes a file from outside, which the pack lacks",
                 "server is the server itself, which the pack has anyway",
             ],
         )

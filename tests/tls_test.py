@@ -93,6 +93,16 @@ class Tls(ReloadTest):
             self.assertIn(message, old.get(f"/refresh?{name}").body)
         self.assertEqual(self.presented(), self.certificate("own"))
 
+    def test_service_init_may_still_make_the_certificate(self):
+        self.tls_port = self.reserve_port()
+        settings = self.with_tls(self.tls_port)
+        key, hidden = self.folder / "own.key", self.folder / "hidden"
+        key.rename(hidden)
+        move = f'void ServiceInit(void* host) {{ rename("{hidden}", "{key}"); }}'
+        self.write("site.c", "#include <stdio.h>\n" + move)
+        self.start(devfile="site.c", **settings)
+        self.assertEqual(self.presented(), self.certificate("own"))
+
     def test_a_handshake_that_straddles_a_reload_goes_to_the_new_script(self):
         self.start_tls()
         wire, incoming, outgoing = Client(self.tls_port), ssl.MemoryBIO(), ssl.MemoryBIO()
