@@ -364,7 +364,7 @@ class Examples(ReloadTest):
                 server = self.launch(config, cwd=self.folder, env=MAY_LEAK).wait_for("[cvn] running")
                 server.stop()
         # With the headers that one of them has saved.
-        self.check_scripts("examples/s*/*.c", self.folder)
+        self.check_scripts("examples/[cs]*/*.c", self.folder)
 
     def test_the_recipe_for_leaks_finds_one(self):
         recipe = (PROJECT / "docs/scripting.md").read_text().split("**Leaks")[1]

@@ -43,6 +43,7 @@ LIBC_HEADERS = """
 OPERATOR_WORDS = {"and": "&&", "and_eq": "&=", "bitand": "&", "bitor": "|", "compl": "~",
                   "not": "!", "not_eq": "!=", "or": "||", "or_eq": "|=", "xor": "^", "xor_eq": "^="}
 
+FOLDER_INCLUDE = re.compile(r'^#include "(\w+/\w+\.h)"\n', re.M)
 RUNTIME_INCLUDE = re.compile(r'^#include "zrt/(\w+)\.h"\n', re.M)
 SYSTEM_INCLUDE = re.compile(r'^\s*#\s*include\s*[<"](.+?)[>"]', re.M)
 COMMENT_OR_LITERAL = re.compile(
@@ -61,6 +62,16 @@ def compact(header):
     """The header without comments and indentation, which every compilation would have to unpack."""
     code = COMMENT_OR_LITERAL.sub(lambda match: match[1] or " ", header.read_text())
     return "".join(line.strip() + "\n" for line in code.splitlines() if line.strip())
+
+
+def in_one_piece(header):
+    """Needs no folder of headers, so that a script can save it as one file for other compilers."""
+    def resolve(match):
+        if match[1].startswith("zrt/"):
+            return '#include "zrt.h"\n'
+        return in_one_piece(PROJECT / "include" / match[1])
+
+    return FOLDER_INCLUDE.sub(resolve, compact(header))
 
 
 def in_dependency_order(modules):
@@ -221,7 +232,7 @@ def main():
         }
 
     files = {**runtime_files(runtime), **compiler_files(), **libc_files()}
-    files.update({f"cvn/{name_for_scripts(header)}": compact(header) for header in offered})
+    files.update({f"cvn/{name_for_scripts(header)}": in_one_piece(header) for header in offered})
     rows = write_archive(output / "archive.bin", files)
     write_tables(output / "built_in.c", output / "archive.bin", rows, sorted(functions), extensions)
 
