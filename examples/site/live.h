@@ -1,21 +1,19 @@
 /* The pages that are open in a browser, each at the far end of a WebSocket.
  *
  * Only its own worker may write to a page. Elsewhere zrtWsStreamText sends nothing and returns
- * ZNET_RESULT_ERROR. So each worker has a list of its own pages, and tellPages posts to them all.
- */
+ * ZNET_RESULT_ERROR. So each worker has a list of its own, and tellPages posts to them all. */
 #include "web.h"
 
 typedef struct Page {
   struct Page* next;
   zwsstream* ws;
-  CVN_ServerInfo* server;
-  uint64 timer;
   uint32 silence; /* in seconds */
 } Page;
 
-static Page* pages[256]; /* by worker */
-
-static Page** pagesOf(znetworker* worker) { return &pages[zrtNetWorkerIndex(worker)]; }
+static struct {
+  Page* pages;
+  bool tended;
+} own[256]; /* by worker */
 
 /* Whether a reload has put another version of this script in its place. */
 static bool isReplaced(CVN_ServerInfo* server) {
@@ -24,17 +22,20 @@ static bool isReplaced(CVN_ServerInfo* server) {
   return serving && serving != server;
 }
 
-/* Each second. A page that stayed with an old version would miss what the new one has to say, so it
- * has to connect again. One that is gone without a word, as when a laptop is shut, is dropped after
- * a minute: any browser answers a ping. */
-static void tendPage(znetworker* worker, uint64 timer, znetresult result, ptr data) {
-  if (result != ZNET_RESULT_OK) return; /* pageClosed has cancelled it */
-  Page* page = data;
-  if (isReplaced(page->server)) zrtWsStreamClose(page->ws, ZWS_CLOSE_RESTART, TEXT(""));
-  if (++page->silence % 20 == 0) zrtWsStreamPing(page->ws, (zbytesview){0});
-  page->timer = zrtNetEngineAfter(zrtNetWorkerEngine(worker), zrtNetWorkerIndex(worker), 1000000,
-                                  tendPage, page);
-  if (!page->timer || page->silence > 60) zrtWsStreamAbort(page->ws);
+/* Each second, while the worker has pages. One that stayed with an old version would miss what the
+ * new one has to say, so it has to connect again. One that is gone without a word, as when a laptop
+ * is shut, is dropped after a minute: any browser answers a ping. */
+static void tendPages(znetworker* worker, uint64 timer, znetresult result, ptr server) {
+  uint32 index = zrtNetWorkerIndex(worker);
+  Page* page = own[index].pages;
+  own[index].tended =
+      page && zrtNetEngineAfter(zrtNetWorkerEngine(worker), index, 1000000, tendPages, server);
+  bool replaced = page && isReplaced(server);
+  for (; page; page = page->next) {
+    if (replaced) zrtWsStreamClose(page->ws, ZWS_CLOSE_RESTART, TEXT(""));
+    if (++page->silence % 20 == 0) zrtWsStreamPing(page->ws, (zbytesview){0});
+    if (page->silence > 60) zrtWsStreamAbort(page->ws);
+  }
 }
 
 static void pageAnswered(zwsstream* ws, zbytesview payload, ptr page) {
@@ -42,11 +43,9 @@ static void pageAnswered(zwsstream* ws, zbytesview payload, ptr page) {
 }
 
 static void pageClosed(zwsstream* ws, const zwsstreamclose* how, ptr page) {
-  znetworker* worker = zrtWsStreamWorker(ws);
-  Page** link = pagesOf(worker);
+  Page** link = &own[zrtNetWorkerIndex(zrtWsStreamWorker(ws))].pages;
   while (*link != page) link = &(*link)->next;
   *link = (*link)->next;
-  zrtNetEngineTimerCancelCurrent(zrtNetWorkerEngine(worker), ((Page*)page)->timer);
   zrtWsStreamDestroy(ws);
   zrtFree(page);
 }
@@ -55,6 +54,7 @@ static const zwsstreamevents kPageEvents = {.Pong = pageAnswered, .Close = pageC
 
 static void addPage(znetworker* worker, ptr data) {
   CVN_HttpReq* client = data;
+  uint32 index = zrtNetWorkerIndex(worker);
   Page* page = zrtCalloc(1, sizeof *page);
   if (page) {
     page->ws = client->tls ? zrtWsStreamAttachTls(client->tls, 0, NULL, &kPageEvents, page)
@@ -63,10 +63,9 @@ static void addPage(znetworker* worker, ptr data) {
   if (page && page->ws) { /* which has taken over the references */
     client->tls = NULL;
     client->tcp = NULL;
-    page->server = client->server;
-    page->next = *pagesOf(worker);
-    *pagesOf(worker) = page;
-    tendPage(worker, 0, ZNET_RESULT_OK, page);
+    page->next = own[index].pages;
+    own[index].pages = page;
+    if (!own[index].tended) tendPages(worker, 0, ZNET_RESULT_OK, client->server);
   } else {
     zrtFree(page);
   }
@@ -89,7 +88,7 @@ static CVN_RequestResult openPage(CVN_HttpReq* request, zstrview* captures) {
 }
 
 static void tellOwnPages(znetworker* worker, ptr message) {
-  for (Page* page = *pagesOf(worker); page; page = page->next) {
+  for (Page* page = own[zrtNetWorkerIndex(worker)].pages; page; page = page->next) {
     if (zrtWsStreamText(page->ws, TEXT(message)) != ZNET_RESULT_OK) zrtWsStreamAbort(page->ws);
   }
   zrtFree(message);

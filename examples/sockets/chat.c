@@ -1,4 +1,7 @@
-/* "ws": a chat. A client's first message is its name, and the others go to everybody. */
+/* "ws": a chat. A client's first message is its name, and the others go to everybody.
+ *
+ * After a reload who is here stays here, and who comes later is with the new version: another room.
+ * tendPages in ../site/live.h shows how to send everybody there. */
 #include <cvnbase.h>
 #include <stdio.h>
 
