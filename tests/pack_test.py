@@ -6,7 +6,6 @@ import os
 import random
 import re
 import resource
-import shutil
 import sqlite3
 import struct
 import subprocess
@@ -171,7 +170,9 @@ class Pack(ServerTest):
         self.write("site/note", "what begins with -----BEGIN PRIVATE KEY-----")
         for name in ["main.c", "way/in.c"]:
             self.write(f"site/{name}", '#include <stdio.h>\n#include "../web.h"\n')
-        shutil.copy(CVN, self.folder / "site/server")
+        usage = self.pack(status=2).encode()
+        self.assertTrue(usage in CVN.read_bytes())
+        self.write("site/server", b"\x7fELF" + usage)  # The whole one takes long to compress.
         with contextlib.closing(sqlite3.connect(self.folder / "site/data")) as data:
             data.execute("CREATE TABLE notes(text)")
         self.assertEqual(
