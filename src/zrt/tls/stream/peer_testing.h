@@ -54,9 +54,11 @@ class SocketClient {
   OpenSslPeer tls_{context_.get(), ZTLS_CLIENT};
 };
 
-// One server stream, on worker 0, and its client.
+// One server stream and its client, with a single worker: of two, a listener would pass over the
+// first whenever a busy machine holds that up, and the tests expect the stream there.
 class StreamTest : public ListenerTest {
  protected:
+  StreamTest() : ListenerTest(1) {}
   ~StreamTest() {
     if (!stream) return;
     stream->abort();

@@ -67,7 +67,7 @@ inline std::string errorOf(const StreamPtr& stream) {
 
 class ListenerTest : public testing::Test {
  protected:
-  ListenerTest() {
+  explicit ListenerTest(uint32 workers = 2) : engine(workers) {
     zrtTlsListenerConfigInit(&config);
     config.Listen.Address = test::loopback();
     config.Tls.Identity = identity_;
@@ -90,7 +90,7 @@ class ListenerTest : public testing::Test {
   const ztlsidentity* identity_ = testIdentity().identity.get();  // It stays, and is no leak.
   test::ExpectNoLeaks noLeaks;
   StreamLog log;
-  test::Engine engine{2};
+  test::Engine engine;
   ztlslistenerconfig config;
   ListenerPtr listener;
   uint16 port = 0;
