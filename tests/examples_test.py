@@ -125,8 +125,7 @@ class Examples(ReloadTest):
                 self.assertRegex(event, rb"^data: .*Z\n\n$")
             quitter.read()
             quitter.close()
-            numbers.read()
-            self.assertTrue(numbers.rest() == b"".join(b"%d\n" % n for n in range(1, 1_000_001)))
+            self.assertTrue(numbers.read().body + numbers.rest() == b"".join(b"%d\n" % n for n in range(1, 1_000_001)))
 
     def test_sockets(self):
         self.copy("sockets").serve()

@@ -103,6 +103,8 @@ typedef struct KeptRequest {
   zhttp1head head;
   zhttptarget target;
   CVN_RequestProc answer; /* for answerLater */
+  zstrbuf unsent;         /* an answer that is too large to be sent at once */
+  size_t sent;            /* of it */
   zhttpfield fields[];    /* and behind them the head's text */
 } KeptRequest;
 
@@ -163,7 +165,16 @@ static inline bool respond(CVN_HttpReq* request, zstrview head, zstrview body) {
   return sent != NULL;
 }
 
-/* Further fields may follow the body, as names and values:
+/* The same for a kept request and a text of any size, which letGo sends piece by piece. */
+static inline bool respondLater(CVN_HttpReq* client, zstrview head, zstrview body) {
+  zstrbuf* unsent = &((KeptRequest*)client)->unsent;
+  if (zrtStrBufAppend(unsent, head) && zrtStrBufAppend(unsent, body)) return true;
+  zrtStrBufFree(unsent);
+  return false;
+}
+
+/* Answers with up to 1 MiB, and from answerLater with a text of any size.
+ * Further fields may follow the body, as names and values:
  *   reply(request, 200, "text/plain", TEXT("Hello"), "Cache-Control", "no-store") */
 #define reply(...) replyWithFields(__VA_ARGS__, (const char*)NULL)
 
@@ -191,10 +202,13 @@ static inline CVN_RequestResult replyWithFields(CVN_HttpReq* request, int status
   bool written = zrtHttp1ResponseWrite(ZHTTP_VERSION_1_1, status, zrtHttpStatusText(status), fields,
                                        count, head, sizeof head, &size);
   if (request->head->MethodCode == ZHTTP_METHOD_HEAD) body = TEXT("");
-  if (written && respond(request, (zstrview){head, size}, body)) return CVN_OK;
+  zstrview start = {head, size};
+  if (written && respond(request, start, body)) return CVN_OK;
+  if (written && !request->body && respondLater(request, start, body)) return CVN_OK;
   if (status != 500) {
-    return reply(request, 500, "text/plain",
-                 TEXT(written ? "the answer is larger than 1 MiB" : "the answer has a bad field"));
+    return reply(
+        request, 500, "text/plain",
+        TEXT(written ? "an answer above 1 MiB needs answerLater" : "the answer has a bad field"));
   }
   hangUp(request);
   return CVN_OK;
@@ -240,14 +254,59 @@ static inline CVN_HttpReq* keepClient(CVN_HttpReq* request) {
   return &kept->request;
 }
 
-/* Ends the connection when all has been sent. */
-static inline void letGo(CVN_HttpReq* client) {
+static inline void closeWhenSent(CVN_HttpReq* client) {
   if (client->tls) zrtTlsStreamClose(client->tls);
   if (client->tcp) zrtNetStreamClose(client->tcp);
+}
+
+static inline void forget(CVN_HttpReq* client) {
   zrtTlsStreamDestroy(client->tls);
   zrtNetStreamDestroy(client->tcp);
   zrtStrBufFree(&((KeptRequest*)client)->body);
+  zrtStrBufFree(&((KeptRequest*)client)->unsent);
   zrtFree(client);
+}
+
+/* Each piece waits until the client has taken those before it. */
+static inline void sendPiece(KeptRequest* client) {
+  zstrview piece = zrtStrSlice(zrtStrBufView(&client->unsent), client->sent, 256 * 1024);
+  if (piece.Size == 0) return; /* It is closing. */
+  client->sent += piece.Size;
+  if (!respond(&client->request, piece, TEXT(""))) hangUp(&client->request);
+  if (client->sent == client->unsent.Size) closeWhenSent(&client->request);
+}
+
+static inline void tcpTookPiece(znetstream* tcp, ptr client) { sendPiece(client); }
+static inline void tlsTookPiece(ztlsstream* tls, ptr client) { sendPiece(client); }
+static inline void tcpIsGone(znetstream* tcp, znetresult result, const zerror* error, ptr client) {
+  forget(client);
+}
+static inline void tlsIsGone(ztlsstream* tls, znetresult result, const zerror* error, ptr client) {
+  forget(client);
+}
+
+static inline void sendPieces(znetworker* worker, ptr data) {
+  static const znetstreamevents kTcp = {.Drain = tcpTookPiece, .Close = tcpIsGone};
+  static const ztlsstreamevents kTls = {.Drain = tlsTookPiece, .Close = tlsIsGone};
+  CVN_HttpReq* client = data;
+  bool isOpen = client->tls ? zrtTlsStreamSetEvents(client->tls, &kTls, client)
+                            : zrtNetStreamSetEvents(client->tcp, &kTcp, client);
+  if (isOpen) {
+    sendPiece(data);
+  } else {
+    hangUp(client);
+    forget(client);
+  }
+}
+
+/* Ends the connection when all has been sent. */
+static inline void letGo(CVN_HttpReq* client) {
+  bool isLong = ((KeptRequest*)client)->unsent.Size;
+  if (isLong && zrtNetEnginePost(client->server->Engine, workerOf(client), sendPieces, client)) {
+    return;
+  }
+  closeWhenSent(client);
+  forget(client);
 }
 
 static inline ztaskoutcome answerKept(zcancel* cancel, ptr kept, ztaskvalue* result) {

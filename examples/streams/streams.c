@@ -1,110 +1,85 @@
-/* Responses that outlast RequestProc: /events tells the time every second, and /numbers is larger
- * than one send may be. Both take the connection over, and end the response by closing it. */
+/* Responses that outlast RequestProc: /events tells the time every second, for as long as the page
+ * is open, and /numbers is larger than what a connection takes at once. */
 #include "../site/web.h"
 
-typedef struct Client {
-  CVN_HttpReq* connection;      /* NULL once it has been let go */
-  void (*more)(struct Client*); /* for when all that was sent has left */
+static ztaskpool* pool;
+
+/* ---- A million lines, for which reply needs a kept request, such as answerLater gives ---- */
+
+static CVN_RequestResult sendNumbers(CVN_HttpReq* client) {
+  zstrbuf lines = {0};
+  for (int i = 1; i <= 1000000; ++i) zrtStrBufAppendFormat(&lines, "%d\n", i);
+  reply(client, 200, "text/plain", zrtStrBufView(&lines));
+  zrtStrBufFree(&lines);
+  return CVN_OK;
+}
+
+/* ---- Server-sent events, on a connection that the script has taken over ---- */
+
+typedef struct Page {
+  CVN_HttpReq* connection;
   uint64 timer;
-  int next;
-} Client;
+} Page;
 
-static void sendText(Client* client, zstrview text) {
+static void sendText(Page* page, zstrview text) {
   /* A client that doesn't read has up to a megabyte waiting. */
-  if (!respond(client->connection, text, TEXT(""))) hangUp(client->connection);
+  if (!respond(page->connection, text, TEXT(""))) hangUp(page->connection);
 }
-
-/* ---- The events of a connection, over TCP and over TLS ---- */
-
-static void drained(Client* client) {
-  if (client->connection && client->more) client->more(client);
-}
-
-/* The last event. The script may be unloaded soon after it, so no timer may be left. */
-static void closed(Client* client, znetworker* worker) {
-  zrtNetEngineTimerCancelCurrent(zrtNetWorkerEngine(worker), client->timer);
-  if (client->connection) letGo(client->connection);
-  zrtFree(client);
-}
-
-static void tcpEnded(znetstream* tcp, ptr data) {
-  Client* client = data;
-  if (!client->more) zrtNetStreamClose(tcp); /* who has ended its side still gets all numbers */
-}
-static void tcpDrained(znetstream* tcp, ptr client) { drained(client); }
-static void tcpClosed(znetstream* tcp, znetresult result, const zerror* error, ptr client) {
-  closed(client, zrtNetStreamWorker(tcp));
-}
-
-static void tlsDrained(ztlsstream* tls, ptr client) { drained(client); }
-static void tlsClosed(ztlsstream* tls, znetresult result, const zerror* error, ptr client) {
-  closed(client, zrtNetStreamWorker(zrtTlsStreamTransport(tls)));
-}
-
-static const znetstreamevents kTcpEvents = {
-    .End = tcpEnded, .Drain = tcpDrained, .Close = tcpClosed};
-static const ztlsstreamevents kTlsEvents = {.Drain = tlsDrained, .Close = tlsClosed};
-
-/* NULL if the connection has gone already. */
-static Client* adopt(CVN_HttpReq* connection) {
-  Client* client = zrtCalloc(1, sizeof(Client));
-  if (client && (connection->tls ? zrtTlsStreamSetEvents(connection->tls, &kTlsEvents, client)
-                                 : zrtNetStreamSetEvents(connection->tcp, &kTcpEvents, client))) {
-    client->connection = connection;
-    return client;
-  }
-  hangUp(connection);
-  letGo(connection);
-  zrtFree(client);
-  return NULL;
-}
-
-/* ---- Server-sent events ---- */
 
 static void tick(znetworker* worker, uint64 timer, znetresult result, ptr data) {
   if (result != ZNET_RESULT_OK) return;
-  Client* client = data;
+  Page* page = data;
   char now[40], event[64];
   zrtTimeWriteRFC3339(now, sizeof now, zrtNow(), 0);
   snprintf(event, sizeof event, "data: %s\n\n", now);
-  sendText(client, TEXT(event));
-  client->timer = zrtNetEngineAfter(zrtNetWorkerEngine(worker), zrtNetWorkerIndex(worker), 1000000,
-                                    tick, client);
+  sendText(page, TEXT(event));
+  page->timer =
+      zrtNetEngineAfter(zrtNetWorkerEngine(worker), zrtNetWorkerIndex(worker), 1000000, tick, page);
 }
 
-static void startEvents(znetworker* worker, ptr connection) {
-  Client* client = adopt(connection);
-  if (!client) return;
-  sendText(client, TEXT("HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n"
-                        "Cache-Control: no-store\r\nConnection: close\r\n\r\n"));
-  tick(worker, 0, ZNET_RESULT_OK, client);
+/* The last event. The script may be unloaded soon after it, so no timer may be left. */
+static void closed(Page* page, znetworker* worker) {
+  zrtNetEngineTimerCancelCurrent(zrtNetWorkerEngine(worker), page->timer);
+  letGo(page->connection);
+  zrtFree(page);
 }
 
-/* ---- A million lines, made only as fast as the client takes them ---- */
+static void tcpEnded(znetstream* tcp, ptr page) { zrtNetStreamClose(tcp); }
+static void tcpClosed(znetstream* tcp, znetresult result, const zerror* error, ptr page) {
+  closed(page, zrtNetStreamWorker(tcp));
+}
+static void tlsClosed(ztlsstream* tls, znetresult result, const zerror* error, ptr page) {
+  closed(page, zrtNetStreamWorker(zrtTlsStreamTransport(tls)));
+}
 
-static void sendNumbers(Client* client) {
-  zstrbuf lines = {0};
-  while (client->next < 1000000 && lines.Size < 32 * 1024) {
-    zrtStrBufAppendFormat(&lines, "%d\n", ++client->next);
+static const znetstreamevents kTcpEvents = {.End = tcpEnded, .Close = tcpClosed};
+static const ztlsstreamevents kTlsEvents = {.Close = tlsClosed};
+
+static void startEvents(znetworker* worker, ptr data) {
+  CVN_HttpReq* connection = data;
+  Page* page = zrtCalloc(1, sizeof(Page));
+  if (!page || !(connection->tls ? zrtTlsStreamSetEvents(connection->tls, &kTlsEvents, page)
+                                 : zrtNetStreamSetEvents(connection->tcp, &kTcpEvents, page))) {
+    hangUp(connection); /* if it isn't gone already */
+    letGo(connection);
+    zrtFree(page);
+    return;
   }
-  sendText(client, zrtStrBufView(&lines));
-  zrtStrBufFree(&lines);
-  if (client->next < 1000000) return;
-  letGo(client->connection);
-  client->connection = NULL;
-}
-
-static void startNumbers(znetworker* worker, ptr connection) {
-  Client* client = adopt(connection);
-  if (!client) return;
-  client->more = sendNumbers;
-  sendText(client, TEXT("HTTP/1.1 200 OK\r\nContent-Type: text/plain\r\n"
-                        "Connection: close\r\n\r\n"));
+  page->connection = connection;
+  sendText(page, TEXT("HTTP/1.1 200 OK\r\nContent-Type: text/event-stream\r\n"
+                      "Cache-Control: no-store\r\nConnection: close\r\n\r\n"));
+  tick(worker, 0, ZNET_RESULT_OK, page);
 }
 
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   if (request->head->MethodCode != ZHTTP_METHOD_GET) return CVN_FALLBACK;
   if (pathIs(request, "/events")) return takeOver(request, startEvents);
-  if (pathIs(request, "/numbers")) return takeOver(request, startNumbers);
+  if (pathIs(request, "/numbers")) return answerLater(request, pool, sendNumbers);
   return CVN_FALLBACK;
 }
+
+void ServiceInit(CVN_HostInfo* host) {
+  pool = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 2, .QueueLimit = 50});
+}
+
+void ServiceUnit(CVN_HostInfo* host) { zrtTaskPoolDestroy(pool); }
