@@ -1,10 +1,12 @@
 """Many clients, rude clients, and stopping in the middle of it all."""
+import re
 import resource
 import signal
 import socket
 import threading
 import time
 import unittest
+from pathlib import Path
 
 from harness import PROJECT, ServerTest, post, request
 
@@ -68,7 +70,11 @@ class Load(ServerTest):
             self.assertEqual(server.get("/small").body, b"small")
         server.process.terminate()
         self.assertEqual((server.wait(), hanging.rest()), (1, b""))
-        self.assertIn("[cvn] a script doesn't return: ending without it\n", server.output)
+        said = "[cvn] a script doesn't return: ending without it\n[cvn] it is in "
+        self.assertIn(said, server.output)
+        place = server.output.split(said)[1]
+        line = re.match(rf"{PROBE}:(\d+)\(RequestProc\)", place)[1]
+        self.assertIn("zrtSleep(1000)", Path(PROBE).read_text().splitlines()[int(line) - 1])
 
     def test_the_console_tells_when_nobody_gets_in(self):
         self.write("www/small", "small")

@@ -88,7 +88,8 @@ void writePlace(int report, const CodePlace& place, const void* instruction) {
 
 }  // namespace
 
-void writeFrames(int report, const siginfo_t& fault, ucontext_t& context, FindPlace findPlace) {
+void writeFrames(Frames wanted, int report, const siginfo_t& fault, ucontext_t& context,
+                 FindPlace findPlace) {
   Walk walk(context);
   bool missing = fault.si_signo == SIGSEGV && fault.si_addr == walk.instruction();
   for (int left = kFrameLimit; left; --left, missing = false) {
@@ -97,7 +98,7 @@ void writeFrames(int report, const siginfo_t& fault, ucontext_t& context, FindPl
       writePlace(report, place, instruction);
       walk.leaveScript();
     } else {
-      backtrace_symbols_fd(&instruction, 1, report);
+      if (wanted == Frames::kAll) backtrace_symbols_fd(&instruction, 1, report);
       if (missing) {
         walk.leaveEntry();
       } else if (!walk.leaveCompiled()) {

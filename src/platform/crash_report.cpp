@@ -13,6 +13,7 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -32,6 +33,7 @@ bool gWantsCore = false;
 FindPlace gFindPlace;
 struct sigaction gActionBefore[NSIG];
 constinit std::atomic<pid_t> gReporter;
+constinit std::atomic<int> gAnswer;
 
 CrashText nameReport() {
   using namespace std::chrono;
@@ -106,7 +108,7 @@ void report(const siginfo_t& fault, ucontext_t& context) {
     writeHead(report, fault, context.uc_mcontext);
   }
   auto describe = [&] {
-    writeFrames(report, fault, context, gFindPlace);
+    writeFrames(Frames::kAll, report, fault, context, gFindPlace);
     if (takesText(STDOUT_FILENO)) fflush_unlocked(stdout);  // A line that a script has begun.
   };
   if (runInCopy(describe)) return;
@@ -136,6 +138,15 @@ void onFault(int number, siginfo_t* fault, void* context) {
   if (fault->si_code <= 0) raise(number);
 }
 
+void onQuestion(int, siginfo_t* question, void* context) {
+  int savedError = errno;
+  runInCopy([&] {
+    writeFrames(Frames::kScripts, gAnswer, *question, *static_cast<ucontext_t*>(context),
+                gFindPlace);
+  });
+  errno = savedError;
+}
+
 }  // namespace
 
 void reportCrashes(const char* directory, FindPlace findPlace) {
@@ -153,6 +164,17 @@ void reportCrashes(const char* directory, FindPlace findPlace) {
   action.sa_sigaction = onFault;
   action.sa_flags = SA_SIGINFO | SA_ONSTACK;
   for (int number : kFaults) sigaction(number, &action, &gActionBefore[number]);
+}
+
+void askForPlace(uint32_t thread, int answer) {
+  constexpr int kQuestion = SIGABRT;  // Nobody blocks it, and abort() works all the same.
+  gAnswer = answer;
+  struct sigaction action = {};
+  action.sa_sigaction = onQuestion;
+  action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_RESTART;
+  sigfillset(&action.sa_mask);  // So that the copy, should it crash, ends without a report.
+  sigaction(kQuestion, &action, nullptr);
+  tgkill(getpid(), thread, kQuestion);
 }
 
 bool isCrashFile(std::string_view name, uint32_t mode) {

@@ -1,4 +1,4 @@
-// Leaving a report behind when the process crashes.
+// Finding out what the process was doing when it crashed, or hangs.
 #pragma once
 
 #include <cstdint>
@@ -21,6 +21,10 @@ using FindPlace = bool (*)(const void* instruction, CodePlace* place);
 // CVN_CRASH_DUMP_DIR names another; that also asks for a core dump there, which holds every secret
 // of the process and so is not made unasked.
 void reportCrashes(const char* directory, FindPlace findPlace);
+
+// Asks a thread that hangs where in a script it is. It soon writes that to `answer`, in the lines
+// of a report, if it can; nobody waits for it. The signal for that ends a sleep of the thread.
+void askForPlace(uint32_t thread, int answer);
 
 // Whether a file of this name and mode is such a report or a core dump.
 bool isCrashFile(std::string_view name, uint32_t mode);

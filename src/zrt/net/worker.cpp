@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "platform/thread.h"
 #include "zrt/net/engine.h"
 
 using namespace zrt;
@@ -133,6 +134,7 @@ znetworkerstats znetworker::levels() const {
 
 void znetworker::run() {
   current_ = this;
+  threadId_ = platform::threadId();
   port_->proactor.claim();
   turnBegan_ = zrtClock();
   while (!stopping_.load()) {
@@ -143,6 +145,7 @@ void znetworker::run() {
   }
   drain();
   turnBegan_ = 0;
+  threadId_ = 0;
   running_ = false;
   port_->proactor.release();
   current_ = nullptr;

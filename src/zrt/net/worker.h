@@ -59,6 +59,9 @@ struct znetworker {
   // Whether a new client had better go to another worker. Never so for the calling one.
   bool isHeldUp() const { return !isCurrent() && turnTime() > kLongTurn; }
 
+  // The system's id of the thread, from any other; 0 when it doesn't run.
+  uint32 threadId() const { return threadId_; }
+
   // From any thread: runs the procedure once on the worker, after earlier embedded posts. The node
   // is not posted again until then. False, without an error, only when the engine is stopping.
   bool post(zrt::net::PostNode& node, znettaskproc procedure, ptr data);
@@ -142,6 +145,7 @@ struct znetworker {
   bool stalled_ = false;
 
   std::atomic<bool> running_ = false, stopping_ = false, sleeping_ = false;
+  std::atomic<uint32> threadId_ = 0;
   std::atomic<uint64> turnBegan_ = 0;  // 0 while it polls or doesn't run.
   std::atomic<bool> parked_ = false;  // Touches no work until it has been through a mutation scope.
   std::atomic<bool> portLent_ = false;
