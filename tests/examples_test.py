@@ -86,7 +86,7 @@ class Examples(ReloadTest):
         self.assertEqual({each.read().status for each in visitors * 5}, {201})
 
     def test_the_guestbook_follows_its_script(self):
-        server = self.copy("site").serve(env=MAY_LEAK)
+        server = self.copy("site").serve()
         script = (self.site / "site.c").read_text()
         client, page = server.connect(), Page(self.port, "/live")
         self.assertIn(b"counts 1 visit.", client.get("/").body)

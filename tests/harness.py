@@ -18,7 +18,7 @@ PLAIN = os.environ.get("CVN_VARIANT", "plain") == "plain"
 PATIENCE = 60
 # No test is to open a window on the desktop of whoever runs it.
 os.environ.update(DISPLAY="", WAYLAND_DISPLAY="")
-# For a script that leaks on purpose, and for the compiler, which leaks a little after a mistake.
+# For a script that leaks on purpose.
 MAY_LEAK = {**os.environ, "ASAN_OPTIONS": "detect_leaks=0"}
 
 Response = namedtuple("Response", "status fields body head")
