@@ -164,6 +164,15 @@ class Reload(ReloadTest):
         self.assertEqual(self.control.get(f"/release?{lease}").body, b"default")
         self.wait_until_finalized(1)
 
+    def test_a_start_that_never_ends_is_named_to_who_asks_for_the_next_reload(self):
+        server = self.start_services(self.service())
+        self.write_script(2, "while (1) zrtSleep(100);")
+        self.submit()
+        line = f"[cvn] the next reload has to wait: ServiceInit of {self.folder}/site.c"
+        eventually(lambda: self.submit() and line in server.output)
+        server.process.kill()
+        server.wait()
+
     def replace_script(self, source):
         """Runs a second server with this script, which a reload then takes away."""
         self.write("last.c", f"#include <cvnbase.h>\n#include <stdio.h>\n{source}")

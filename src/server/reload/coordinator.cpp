@@ -1,6 +1,9 @@
 #include "server/reload/coordinator.h"
 
+#include <cinttypes>
+
 #include "server/reload/apply.h"
+#include "server/script/awaited_call.h"
 #include "zrt/core/concat.h"
 #include "zrt/core/linked_list.h"
 #include "zrt/core/lock.h"
@@ -12,6 +15,8 @@ namespace {
 using namespace zrt;
 
 constexpr size_t kQueueLimit = 64, kResultsKept = 256;
+// What a script may take for its start before a reload that has to wait says so.
+constexpr uint64 kSecond = 1'000'000, kPatience = 2 * kSecond;
 
 struct Request {
   bool replaces(const Request& older) const {
@@ -96,7 +101,12 @@ CVN_ReloadId submit(cstr server, cstr host) {
       (host && !(request->host = concat({host})))) {
     return 0;
   }
-  return enqueue(std::move(request));
+  CVN_ReloadId id = enqueue(std::move(request));
+  if (AwaitedCall call = awaitedCall(); id && call.time() >= kPatience) {
+    std::printf("[cvn] the next reload has to wait: %s for %" PRIu64 " s\n", call.problem.text(),
+                call.time() / kSecond);
+  }
+  return id;
 }
 
 bool mayCommit() {

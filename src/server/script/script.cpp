@@ -1,5 +1,6 @@
 #include "server/script/script.h"
 
+#include "server/script/awaited_call.h"
 #include "server/script/libraries.h"
 #include "zrt/core/error.h"
 #include "zrt/core/lock.h"
@@ -71,7 +72,10 @@ Script::~Script() {
 bool Script::initialize(Problem& problem, Script* predecessor) {
   if (predecessor) handedOver_ = predecessor->handOver();
   initProblem_ = &problem;
-  if (entries.ServiceInit) call(entries.ServiceInit, host);
+  if (entries.ServiceInit) {
+    AwaitedScope awaited(CVN_SYM_SERVICE_INIT, host->DevFile);
+    call(entries.ServiceInit, host);
+  }
   if (zvalue* untaken = handedOver_.exchange(nullptr)) zrtValueRelease(untaken);
   unitOwed_ = true;
   return initProblem_.exchange(nullptr);
@@ -79,6 +83,7 @@ bool Script::initialize(Problem& problem, Script* predecessor) {
 
 zvalue* Script::handOver() {
   zvalue* value = nullptr;
+  AwaitedScope awaited(CVN_SYM_SERVICE_SWAP, host->DevFile);
   if (!entries.ServiceSwap || call(entries.ServiceSwap, host, &value)) return value;
   if (value) zrtValueRelease(value);
   return nullptr;
