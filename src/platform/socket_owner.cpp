@@ -4,12 +4,15 @@
 #include <linux/netlink.h>
 #include <linux/sock_diag.h>
 #include <netinet/in.h>
+#include <netinet/tcp.h>
 #include <sys/socket.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 
 #include "platform/descriptor.h"
+#include "platform/system_error.h"
 
 namespace zrt::platform {
 namespace {
@@ -20,7 +23,9 @@ struct Message {
   Body body;
 };
 
-bool findSocket(const znetaddr& local, const znetaddr& remote, inet_diag_msg* found) {
+// Where there is no such connection, the system may find a listener for it.
+bool findSocket(const Descriptor& system, const znetaddr& local, const znetaddr& remote,
+                inet_diag_msg* found) {
   Message<inet_diag_req_v2> question{};
   question.head = {.nlmsg_len = sizeof question,
                    .nlmsg_type = SOCK_DIAG_BY_FAMILY,
@@ -36,7 +41,6 @@ bool findSocket(const znetaddr& local, const znetaddr& remote, inet_diag_msg* fo
   std::ranges::fill(id.idiag_cookie, INET_DIAG_NOCOOKIE);
 
   // The system has answered when send() returns.
-  Descriptor system(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
   Message<inet_diag_msg> answer{};
   if (send(system.get(), &question, sizeof question, 0) < 0 ||
       recv(system.get(), &answer, sizeof answer, MSG_DONTWAIT) < 0) {
@@ -48,11 +52,15 @@ bool findSocket(const znetaddr& local, const znetaddr& remote, inet_diag_msg* fo
 
 }  // namespace
 
-// One that its program has closed has no inode, and seems to be root's.
+// A socket that its program has closed has no inode, and seems to be root's.
 bool isPeerOfSameUser(const znetaddr& own, const znetaddr& peer) {
+  Descriptor system(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
+  if (!system) return !isShortage(errno);  // Which a stranger may have brought about.
   inet_diag_msg socket;
-  if (findSocket(peer, own, &socket)) return socket.idiag_inode && socket.idiag_uid == geteuid();
-  return !findSocket(own, peer, &socket);
+  if (findSocket(system, peer, own, &socket)) {
+    return socket.idiag_state != TCP_LISTEN && socket.idiag_inode && socket.idiag_uid == geteuid();
+  }
+  return !findSocket(system, own, peer, &socket);
 }
 
 }  // namespace zrt::platform
