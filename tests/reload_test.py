@@ -4,11 +4,12 @@ import re
 import resource
 import signal
 import socket
+import subprocess
 import time
 import unittest
 from unittest.mock import ANY
 
-from harness import PLAIN, PROJECT, Client, eventually, request
+from harness import BUILD, PLAIN, PROJECT, Client, eventually, request
 from reloading import FAILED, PREPARING, SUCCEEDED, SUPERSEDED, ReloadTest
 
 SLOW_TO_CLOSE = """
@@ -164,14 +165,23 @@ class Reload(ReloadTest):
         self.assertEqual(self.control.get(f"/release?{lease}").body, b"default")
         self.wait_until_finalized(1)
 
-    def test_a_start_that_never_ends_is_named_to_who_asks_for_the_next_reload(self):
+    def test_a_start_that_never_ends_is_named_and_does_not_outlive_a_stop(self):
         server = self.start_services(self.service())
-        self.write_script(2, "while (1) zrtSleep(100);")
+        self.write_script(2, 'while (puts("> starting")) zrtSleep(1000);')
         self.submit()
+        server.wait_for("> starting")
         line = f"[cvn] the next reload has to wait: ServiceInit of {self.folder}/site.c"
         eventually(lambda: self.submit() and line in server.output)
-        server.process.kill()
-        server.wait()
+
+        command = [BUILD / "cvn", self.folder / "cvn.json"]
+        first = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE, text=True))
+        self.addCleanup(first.kill)
+        eventually(lambda: "> starting" in first.stdout.readline())
+        for process in [server.process, first]:
+            process.terminate()
+        for output, status in [(first.stdout.read(), first.wait()), (server.output, server.wait())]:
+            self.assertRegex(output, r"\[cvn\] it is in .*/site.c:\d+\(ServiceInit\)")
+            self.assertEqual(status, 1)
 
     def replace_script(self, source):
         """Runs a second server with this script, which a reload then takes away."""

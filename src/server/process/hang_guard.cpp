@@ -6,6 +6,8 @@
 
 #include "platform/crash_report.h"
 #include "platform/file.h"
+#include "platform/stop_signal.h"
+#include "server/script/awaited_call.h"
 #include "zrt/net/worker.h"
 
 namespace cvn {
@@ -15,13 +17,19 @@ constexpr uint64 kPatience = 10'000'000, kInterval = 100'000;
 // Asked so long before the end, a thread has answered by then, and the end need not wait for it.
 constexpr uint64 kTimeToAnswer = 2'000'000;
 
-znetworker& longestInTurn(znetengine* engine) {
-  znetworker* longest = zrtNetEngineWorker(engine, 0);
-  for (uint32 i = 1; i < zrtNetEngineWorkerCount(engine); ++i) {
-    znetworker* worker = zrtNetEngineWorker(engine, i);
-    if (worker->turnTime() > longest->turnTime()) longest = worker;
+struct Call {
+  uint64 time;
+  uint32 thread;
+};
+
+Call longestCall(znetengine* engine) {
+  AwaitedCall awaited = awaitedCall();
+  Call longest{awaited.time(), awaited.thread};
+  for (uint32 i = 0; i < zrtNetEngineWorkerCount(engine); ++i) {
+    const znetworker* worker = zrtNetEngineWorker(engine, i);
+    if (uint64 time = worker->turnTime(); time > longest.time) longest = {time, worker->threadId()};
   }
-  return *longest;
+  return longest;
 }
 
 [[noreturn]] void endWithout(const zrt::platform::Descriptor& answer) {
@@ -36,7 +44,8 @@ znetworker& longestInTurn(znetengine* engine) {
 
 }  // namespace
 
-HangGuard::HangGuard(znetengine* engine) : engine_(engine) {
+HangGuard::HangGuard(znetengine* engine, Phase phase)
+    : engine_(engine), stopBegan_(phase == kStopping ? zrtClock() : 0) {
   auto run = [](ptr self) {
     static_cast<HangGuard*>(self)->watch();
     return 0;
@@ -54,19 +63,19 @@ HangGuard::~HangGuard() {
 }
 
 void HangGuard::watch() {
-  const uint64 began = zrtClock();
-  const znetworker* asked = nullptr;
+  uint32 asked = 0;
   zrt::platform::Descriptor answer;
   zrt::Lock lock(mutex_);
   while (!changed_.waitUntil(mutex_, zrtDeadlineAfter(kInterval), [&] { return done_; })) {
-    const znetworker& held = longestInTurn(engine_);
-    uint64 time = std::min(held.turnTime(), zrtClock() - began);
+    if (!stopBegan_ && zrt::platform::stopRequested()) stopBegan_ = zrtClock();
+    Call held = longestCall(engine_);
+    uint64 time = stopBegan_ ? std::min(held.time, zrtClock() - stopBegan_) : 0;
     if (time < kPatience - kTimeToAnswer) {
-      asked = nullptr;
-    } else if (asked != &held) {
-      asked = &held;
+      asked = 0;
+    } else if (asked != held.thread) {
+      asked = held.thread;
       zrt::platform::openMemoryFile({}, &answer);
-      zrt::platform::askForPlace(held.threadId(), answer.get());
+      zrt::platform::askForPlace(held.thread, answer.get());
     } else if (time >= kPatience) {
       endWithout(answer);
     }

@@ -114,6 +114,7 @@ class Process {
   }
 
   bool startServers() {
+    HangGuard guard(engine_, HangGuard::kStarting);
     auto assembles = [&](const GenerationRef& generation) {
       return assemble(*generation, problem_);
     };
@@ -136,7 +137,7 @@ class Process {
   }
 
   void stopAll() {
-    HangGuard guard(engine_);
+    HangGuard guard(engine_, HangGuard::kStopping);
     reload::stop();
     stopServers();
     waitUntilQuiet();
