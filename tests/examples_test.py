@@ -115,17 +115,22 @@ class Examples(ReloadTest):
         port = self.reserve_port()
         identity = {name: str(self.folder / file) for name, file in self.make_identity("own").items()}
         server = self.copy("streams", **self.with_tls(port, identity)).serve()
-        for connect in [server.connect, lambda: Client(port, secure=secure())]:
+        all_numbers = b"".join(b"%d\n" % n for n in range(1, 1_000_001))
+        for port, protection in [(self.port, None), (port, secure())]:
             events, numbers, quitter = [
-                connect().send(request(target)) for target in ["/events", "/numbers", "/numbers"]
+                Client(port, 8192, protection).send(request(target))
+                for target in ["/events", "/numbers", "/numbers"]
             ]
             self.assertEqual(events.read().fields["Content-Type"], "text/event-stream")
             for _ in range(2):
                 event = events.input.readline() + events.input.readline()
                 self.assertRegex(event, rb"^data: .*Z\n\n$")
-            quitter.read()
+            quitter.read(with_body=False)
             quitter.close()
-            self.assertTrue(numbers.read().body + numbers.rest() == b"".join(b"%d\n" % n for n in range(1, 1_000_001)))
+            if protection:
+                server.process.send_signal(signal.SIGTERM)
+            self.assertTrue(numbers.read().body + numbers.rest() == all_numbers)
+        self.assertEqual(server.wait(), 0, server.output)
 
     def test_sockets(self):
         self.copy("sockets").serve()

@@ -203,10 +203,14 @@ class Http(ServerTest):
 
     def test_who_takes_nothing_of_a_response_is_cut_off(self):
         self.write("www/big", bytes(20_000_000))
-        deaf = self.start(idle_timeout=100).connect(receive_buffer=4096).send(request("/big"))
-        resets = select.poll()
-        resets.register(deaf.socket, 0)
-        self.assertTrue(resets.poll(PATIENCE * 1000))
+        server = self.start(devfile=str(PROJECT / "examples/streams/streams.c"), idle_timeout=100)
+        for deaf in [
+            server.connect(receive_buffer=4096).send(request(target))
+            for target in ["/big", "/numbers"]  # From a file, and from a script.
+        ]:
+            resets = select.poll()
+            resets.register(deaf.socket, 0)
+            self.assertTrue(resets.poll(PATIENCE * 1000))
 
     def test_who_still_reads_is_not_idle(self):
         self.write("www/big", bytes(10_000_000))

@@ -47,7 +47,7 @@ struct Connection::Roster {
     for (Connection* each : connections) {
       if (!each->idleTimeout_) continue;
       shortest = std::min(shortest, each->idleTimeout_);
-      if (each->madeProgress()) each->lastActive_ = now;
+      if (each->madeProgress() || each->mayRest()) each->lastActive_ = now;
       if (each->lastActive_ >= sweepDue) continue;
       uint64 idle = (sweepDue - each->lastActive_) / 1000;
       if (idle <= each->idleTimeout_) continue;
@@ -116,7 +116,10 @@ void Connection::abortAll(znetengine* engine) {
 }
 
 void Connection::dropSatisfied(znetengine* engine) {
-  Roster::visitAll(engine, [](Connection& each) { each.transport_->closeIfDelivered(); });
+  Roster::visitAll(engine, [](Connection& each) {
+    each.dismiss();
+    each.transport_->closeIfDelivered();
+  });
 }
 
 void Connection::announceReload(znetengine* engine) {

@@ -16,7 +16,8 @@ class Connection : public Transport::Receiver {
   // Each has every worker go through its connections soon.
   static void dismissAll(znetengine* engine);
   static void abortAll(znetengine* engine);
-  // After dismissAll(): no longer waits for an answer from those who have got everything.
+  // Again and again after dismissAll(): no longer waits for an answer from those who have got
+  // everything.
   static void dropSatisfied(znetengine* engine);
   // After slots have been handed on or closed.
   static void announceReload(znetengine* engine);
@@ -32,6 +33,8 @@ class Connection : public Transport::Receiver {
   void onInputEnd() override { transport_->close(); }
   // It has been idle for too long, or the process stops. May be called again.
   virtual void dismiss() { transport_->close(); }
+  // Whether silence is no reason to dismiss it.
+  virtual bool mayRest() const { return false; }
   // A reload has left it outdated(). May be called again.
   virtual void onOutdated() {}
 
@@ -45,12 +48,11 @@ class Connection : public Transport::Receiver {
   // Changes to the generation that they go to, if there is one. That is of the same class.
   void moveOn();
 
-  // 0 for none.
-  void setIdleTimeout(uint64 milliseconds);
-
  private:
   struct Roster;
 
+  // 0 for none.
+  void setIdleTimeout(uint64 milliseconds);
   void streamClosed() override { zrt::destroy(this); }
   bool madeProgress();
 

@@ -17,9 +17,21 @@ void HttpConnection::onInputEnd() {
   serve();
 }
 
-// One that a script has taken over stays with it. Its timers are gone, though, so from now on
-// silence may well be for good.
-void HttpConnection::onOutdated() { handedOver_ ? setIdleTimeout(service().idleTimeout) : serve(); }
+// One that a script has taken over stays with it.
+void HttpConnection::onOutdated() {
+  if (!handedOver_) serve();
+}
+
+// The script may be about to send more, piece by piece, as the client takes it.
+void HttpConnection::dismiss() {
+  if (!handedOver_ || transport().queuedBytes() == 0) Connection::dismiss();
+}
+
+// The script may be silent, but once it is outdated its timers are gone, and that may well be for
+// good. And the client has to take what it is sent.
+bool HttpConnection::mayRest() const {
+  return handedOver_ && !outdated() && transport().queuedBytes() == 0;
+}
 
 void HttpConnection::serve() {
   IsolateError isolated;
@@ -150,7 +162,6 @@ CVN_RequestResult HttpConnection::callScript(const Site& site) {
 // The record stays until the stream closes, and keeps the script's code loaded.
 void HttpConnection::handOver() {
   handedOver_ = true;
-  if (!outdated()) setIdleTimeout(0);
   transport().detach();
 }
 

@@ -26,6 +26,8 @@ class HttpConnection final : public Connection {
   void onInputEnd() override;
   void onDrain() override { serve(); }
   void onOutdated() override;
+  void dismiss() override;
+  bool mayRest() const override;
 
   void serve();
   bool serveNext();
