@@ -179,9 +179,9 @@ class Reload(ReloadTest):
         eventually(lambda: "> starting" in first.stdout.readline())
         for process in [server.process, first]:
             process.terminate()
-        for output, status in [(first.stdout.read(), first.wait()), (server.output, server.wait())]:
+        self.assertEqual([server.wait(), first.wait()], [1, 1])
+        for output in [server.output, first.stdout.read()]:
             self.assertRegex(output, r"\[cvn\] it is in .*/site.c:\d+\(ServiceInit\)")
-            self.assertEqual(status, 1)
 
     def replace_script(self, source):
         """Runs a second server with this script, which a reload then takes away."""
