@@ -109,6 +109,21 @@ class Windows(AppTest):
         self.assertEqual(server.wait(), 0, server.output)
         self.assertEqual(state.read_text(), "30,20,500,350,0\n")
 
+    def test_an_installed_app_keeps_its_place_with_the_user(self):
+        state, installed = self.folder / "state", self.folder / "opt"
+        for folder in state, installed:
+            folder.mkdir()
+        program = shutil.copy(self.program, installed)
+        self.folder.chmod(0o755)
+        state.chmod(0o777)
+        installed.chmod(0o555)
+        self.addCleanup(installed.chmod, 0o755)
+        self.environment.update(XDG_STATE_HOME=str(state), CVN_APP_AUTOCLOSE_MS="1")
+        server = self.launch(self.configure(**{"class": "app"}), program=program,
+                             env=self.environment, user=65534 if os.geteuid() == 0 else None)
+        self.assertEqual(server.wait(), 0, server.output)
+        self.assertTrue((state / "cvn/window-state-web.txt").exists())
+
     def test_a_download_spares_the_users_file_and_a_link_opens_the_browser(self):
         notes, opened = self.write("home/notes.md", "old"), self.folder / "opened"
         browser = self.write("browser", f'#!/bin/sh\necho "$*" >{opened}~ && mv {opened}~ {opened}')

@@ -238,6 +238,10 @@ int setMode(Place place, bool follow, uint32 mode) {
   return attempt([&] { return fchmodat(place.directory, place.path, mode, linkFlag(follow)); });
 }
 
+bool isWritableDirectory(const char* path) {
+  return faccessat(AT_FDCWD, path, W_OK | X_OK, AT_EACCESS) == 0;
+}
+
 int makeDirectory(Place place, uint32 mode) {
   return attempt([&] { return mkdirat(place.directory, place.path, mode); });
 }

@@ -69,6 +69,8 @@ int statPath(Place place, bool follow, zfileinfo* info);
 int setTimes(Place place, bool follow, const ztime* accessed, const ztime* modified);
 int setMode(Place place, bool follow, uint32 mode);
 
+// Whether this process may add and replace files there.
+bool isWritableDirectory(const char* path);
 int makeDirectory(Place place, uint32 mode);
 int makeFifo(Place place, uint32 mode);
 int makeSymbolicLink(const char* target, Place link);

@@ -3,9 +3,12 @@
 #include <cstdio>
 
 #include "cvnbase.h"
+#include "platform/locations.h"
 #include "zrt/core/concat.h"
 #include "zrt/core/view.h"
+#include "zrt/environment.h"
 #include "zrt/file.h"
+#include "zrt/path.h"
 
 namespace cvn {
 namespace {
@@ -14,8 +17,18 @@ using namespace zrt;
 using platform::desktop::Rectangle;
 using platform::desktop::Window;
 
+// Where desktop programs keep such things, in a folder named after the program.
+Owned<char> userFolder() {
+  Owned<char> state(zrtEnvGet("XDG_STATE_HOME")), home(zrtPathHome());
+  if (!zrtPathIsAbs(state.get())) state = home ? concat({home.get(), "/.local/state"}) : nullptr;
+  Owned<char> program(zrtPathName(platform::executablePath()));
+  return state && program ? concat({state.get(), "/", program.get()}) : nullptr;
+}
+
 Owned<char> fileOf(cstr serverName) {
-  return concat({cvnAppPath(), "/window-state-", serverName, ".txt"});
+  bool isOurs = platform::isWritableDirectory(cvnAppPath());
+  Owned<char> folder = isOurs ? concat({cvnAppPath()}) : userFolder();
+  return folder ? concat({folder.get(), "/window-state-", serverName, ".txt"}) : nullptr;
 }
 
 // Not on a monitor that has gone since, though it may stick out a little.
@@ -37,7 +50,8 @@ void savePlacement(const Window& window, cstr serverName) {
   char line[64];
   std::snprintf(line, sizeof line, "%d,%d,%d,%d,%d\n", place.x, place.y, place.width, place.height,
                 window.isMaximized());
-  zrtFileWriteAtomic(fileOf(serverName).get(), bytesView(line));
+  Owned<char> file = fileOf(serverName), folder(zrtPathParent(file.get()));
+  if (zrtDirCreateAll(folder.get())) zrtFileWriteAtomic(file.get(), bytesView(line));
 }
 
 void restorePlacement(Window& window, cstr serverName) {

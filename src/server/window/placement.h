@@ -1,4 +1,5 @@
-// A window's size and place, kept from one run to the next in a file beside the executable.
+// A window's size and place, kept from one run to the next in a file beside the executable, or in
+// the user's own folder if that one is closed to him.
 #pragma once
 
 #include "platform/desktop.h"
