@@ -68,9 +68,9 @@ int serve(cstr configPath, bool usePack) {
   if (!config) return 1;
   printSummary(*config);
   AppWindows windows;
-  if (!windows.open(*config)) {
+  if (std::optional<int> status = windows.open(*config)) {
     std::puts("[cvn] bye (secondary instance)");
-    return 0;
+    return *status;
   }
   int status = runServers(*config, windows) ? 0 : 1;
   if (status == 0) std::puts("[cvn] bye");

@@ -77,6 +77,13 @@ class Headless(AppTest):
         server.stop()
         self.assertEqual(self.start(ip="0.0.0.0", **settings).get("/", "other.test").status, 200)
 
+    def test_an_app_with_any_port_is_served_once(self):
+        self.environment = {}
+        config = self.configure(port=0, **{"class": "app"})
+        self.launch(config, program=self.program).wait_for("[cvn] running")
+        second = subprocess.run([self.program, config], capture_output=True, check=True)
+        self.assertIn(b"another instance running", second.stdout)
+
 
 @unittest.skipUnless(PLAIN, "the toolkit is not built for the sanitizers")
 class Windows(AppTest):
@@ -153,8 +160,12 @@ class Windows(AppTest):
         first = self.open(title="Notes", close="hide").wait_for("frontend ready -> http://")
         eventually((self.folder / "window-state-web.txt").exists)
         eventually(lambda: not self.visible("Notes"))
-        second = subprocess.run(self.program, env=self.environment, capture_output=True, check=True)
-        self.assertIn(b"wake signal sent, exit\n[cvn] bye (secondary instance)\n", second.stdout)
+        config = self.folder / "cvn.json"
+        other = shutil.copy(config, self.folder / "other.json")
+        for path, status, more in (config, 0, ""), (other, 1, f": it runs {config}; each app needs "):
+            second = subprocess.run([self.program, path], env=self.environment, capture_output=True)
+            self.assertEqual(second.returncode, status)
+            self.assertIn(f"wake signal sent, exit{more}", second.stdout.decode())
         eventually(lambda: self.visible("Notes"))
         self.stop(first)
 

@@ -1,11 +1,13 @@
 #include "platform/single_instance.h"
 
+#include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <unistd.h>
 
 #include <cstddef>
 #include <cstdio>
+#include <cstring>
 
 namespace zrt::platform {
 namespace {
@@ -28,14 +30,26 @@ bool SingleInstance::claim(uint32_t name) {
 
   Descriptor own(socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
   if (bind(own.get(), place, size) != 0) {
-    return connect(own.get(), place, size) != 0 || !isOwnUser(own);
+    if (connect(own.get(), place, size) != 0 || !isOwnUser(own)) return true;
+    socket_ = std::move(own);
+    return false;
   }
   if (listen(own.get(), SOMAXCONN) == 0) socket_ = std::move(own);
   return true;
 }
 
-bool SingleInstance::takeWakeUp() {
-  return isOwnUser(Descriptor(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC)));
+void SingleInstance::readAnswer(PathBuffer& answer) {
+  pollfd answered{socket_.get(), POLLIN, 0};
+  poll(&answered, 1, 5000);
+  ssize_t size = recv(socket_.get(), answer, sizeof answer - 1, 0);
+  answer[size > 0 ? size : 0] = '\0';
+}
+
+bool SingleInstance::takeWakeUp(const char* answer) {
+  Descriptor other(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+  if (!isOwnUser(other)) return false;
+  send(other.get(), answer, std::strlen(answer), MSG_DONTWAIT | MSG_NOSIGNAL);
+  return true;
 }
 
 }  // namespace zrt::platform

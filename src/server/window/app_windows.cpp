@@ -19,11 +19,11 @@ using namespace zrt;
 namespace desktop = platform::desktop;
 
 constexpr size_t kMostWindows = 32;
+constexpr cstr kLeaving = "[cvn] app: another instance running, wake signal sent, exit";
 constexpr uint64 kFailureShown = 600'000'000, kCloseWait = 5'000'000;
 
 // FNV-1a, which is the same in every process.
-uint32 hashOf(std::string_view text) {
-  uint32 hash = 0x811c9dc5;
+uint32 hashOf(std::string_view text, uint32 hash = 0x811c9dc5) {
   for (uint8 byte : text) hash = (hash ^ byte) * 16777619;
   return hash;
 }
@@ -45,22 +45,40 @@ void AppWindows::post(uint32 delayMilliseconds) {
   desktop::post(task, this, delayMilliseconds);
 }
 
-bool AppWindows::open(Config& config) {
+std::optional<int> AppWindows::open(Config& config) {
   IsolateError isolated;
+  configPath_ = config.path;
   for (const CVN_ServerInfo& server : config.servers) {
     if (!server.Enabled || std::string_view(server.Class) != "app") continue;
     if (apps_.size() == kMostWindows || !apps_.push({*this, server})) ++unshownApps_;
   }
-  if (apps_.empty()) return true;
+  if (apps_.empty()) return {};
   Stage stage = awaitThread();
-  if (stage == Stage::kSecondInstance) {
-    std::puts("[cvn] app: another instance running, wake signal sent, exit");
-  }
-  if (stage != Stage::kShowing) {
-    if (thread_) zrtThreadWait(thread_.get());
-    thread_.reset();
-  }
-  return stage != Stage::kSecondInstance;
+  if (stage == Stage::kShowing) return {};
+  if (thread_) zrtThreadWait(thread_.get());
+  thread_.reset();
+  if (stage == Stage::kSecondInstance) return leaveToFirst();
+  if (!isServedUnseen()) return {};
+  std::puts(kLeaving);
+  return 0;
+}
+
+// Headless services may share an executable. But whoever starts the same app again, and sees
+// nothing, would leave one more server each time, unless its port is taken.
+bool AppWindows::isServedUnseen() {
+  auto takesAnyPort = [](const App& app) { return app.server.Port == 0; };
+  return std::ranges::any_of(apps_, takesAnyPort) &&
+         !instance_.claim(hashOf(configPath_, hashOf(platform::executablePath())));
+}
+
+int AppWindows::leaveToFirst() {
+  platform::PathBuffer first;
+  instance_.readAnswer(first);
+  bool isOther = *first && std::string_view(first) != configPath_;
+  std::printf("%s", kLeaving);
+  if (isOther) std::printf(": it runs %s; each app needs its own copy of the executable", first);
+  std::puts("");
+  return isOther;
 }
 
 AppWindows::Stage AppWindows::awaitThread() {
@@ -122,8 +140,6 @@ void AppWindows::run() {
   if (stage == Stage::kShowing) desktop::run();
 }
 
-// Only a process that can show windows looks for another: headless services may share an
-// executable.
 AppWindows::Stage AppWindows::begin() {
   if (!desktop::start(saveDownload)) {
     reportMissingWebView(apps_[0].settings);
@@ -200,7 +216,7 @@ void AppWindows::loadFailure() {
 }
 
 void AppWindows::wake() {
-  if (!instance_.takeWakeUp()) return;
+  if (!instance_.takeWakeUp(configPath_)) return;
   forEachWindow([](App& app) {
     if (app.settings.hides) app.window.present();
   });

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <atomic>
+#include <optional>
 
 #include "platform/desktop.h"
 #include "platform/single_instance.h"
@@ -18,9 +19,9 @@ namespace cvn {
 
 class AppWindows {
  public:
-  // False if this executable shows its windows in another process already, which has been woken.
-  // The configuration must outlive the windows.
-  bool open(Config& config);
+  // A status if this process is to end with that: another one has the executable's windows, and has
+  // been woken, or serves the same app without any. The configuration must outlive the windows.
+  std::optional<int> open(Config& config);
   // The servers are running.
   void showSites();
   // They never will be. Returns when the user has seen it.
@@ -41,6 +42,8 @@ class AppWindows {
   enum class Stage { kStarting, kHeadless, kSecondInstance, kShowing };
 
   Stage awaitThread();
+  bool isServedUnseen();
+  int leaveToFirst();
   template <void (AppWindows::*kMethod)()>
   void post(uint32 delayMilliseconds = 0);
 
@@ -56,6 +59,7 @@ class AppWindows {
   void requestCloses();
   void destroyAll();
 
+  cstr configPath_ = nullptr;
   zrt::Vector<App> apps_;
   size_t unshownApps_ = 0;
   zrt::Owned<char> failurePage_;
