@@ -18,7 +18,8 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 PAGE = "<script>fetch(`/size/${innerWidth}x${innerHeight}`)</script>"
 
 LINKS = """<a id="save" href="data:,new" download="notes.md"></a>
-<a href="https://example.test/?a=$(b)" target="_blank" style="position: fixed; inset: 0">out</a>
+<a href="mailto:a@example.test" style="position: fixed; inset: 0">write</a>
+<a href="https://example.test/?a=$(b)" target="_blank" style="position: fixed; inset: 50px 0 0">out</a>
 <script>
   save.click();
   requestAnimationFrame(() => requestAnimationFrame(() => fetch("/drawn")));
@@ -131,13 +132,14 @@ class Windows(AppTest):
         self.assertEqual(server.wait(), 0, server.output)
         self.assertTrue((state / "cvn/window-state-web.txt").exists())
 
-    def test_a_download_spares_the_users_file_and_a_link_opens_the_browser(self):
+    def test_a_download_spares_the_users_file_and_links_lead_to_the_users_programs(self):
         notes, opened = self.write("home/notes.md", "old"), self.folder / "opened"
-        browser = self.write("browser", f'#!/bin/sh\necho "$*" >{opened}~ && mv {opened}~ {opened}')
+        browser = self.write("browser", f'#!/bin/sh\necho "$*" >>{opened}')
         browser.chmod(0o755)
         for file, text in [
             ("home/user-dirs.dirs", f'XDG_DOWNLOAD_DIR="{notes.parent}"'),
-            ("home/mimeapps.list", "[Default Applications]\nx-scheme-handler/https=it.desktop"),
+            ("home/mimeapps.list", "[Default Applications]\nx-scheme-handler/https=it.desktop\n"
+             "x-scheme-handler/mailto=it.desktop"),
             ("share/applications/it.desktop",
              f"[Desktop Entry]\nType=Application\nName=It\nExec={browser} %u"),
             ("www/index.html", LINKS),
@@ -150,9 +152,11 @@ class Windows(AppTest):
         saved = notes.with_name("notes (1).md")
         eventually(lambda: saved.exists() and saved.read_text() == "new")
         self.assertEqual(notes.read_text(), "old")
-        self.visible("Notes", "mousemove", "--window", "%1", "50", "50", "click", "1")
-        eventually(opened.exists)
-        self.assertEqual(opened.read_text(), "https://example.test/?a=$(b)\n")
+        text = ""
+        for height, address in ("20", "mailto:a@example.test"), ("90", "https://example.test/?a=$(b)"):
+            self.visible("Notes", "mousemove", "--window", "%1", "50", height, "click", "1")
+            text += address + "\n"
+            eventually(lambda: opened.exists() and opened.read_text() == text)
         self.stop(server)
 
     def test_a_second_start_brings_back_a_hidden_window(self):

@@ -20,8 +20,9 @@ Result call(const char* name, Arguments... arguments) {
   return reinterpret_cast<Result (*)(Arguments...)>(dlsym(gLibrary, name))(arguments...);
 }
 
-constexpr int kDefaultPriority = 0, kReadable = 1, kTopLevel = 0, kIconified = 2;
-constexpr int kDownloadsFolder = 2;
+constexpr int kDefaultPriority = 0, kReadable = 1;
+constexpr int kTopLevel = 0, kIconified = 2, kDownloadsFolder = 2;
+constexpr int kNavigation = 0, kCannotShow = 101;
 
 // A task on its way through GLib, which frees it.
 struct Source {
@@ -34,11 +35,9 @@ struct Source {
   void* data;
 };
 
-// Wide enough for every signal's result, which is a gboolean, a pointer or nothing.
-using Handler = intptr_t (*)(void* object, void* argument, void* data);
-
-void connect(void* object, const char* signal, Handler handler, void* data) {
-  call("g_signal_connect_data", object, signal, handler, data, nullptr, 0);
+// The handler is a lambda or function of the signal's own parameters and result.
+void connect(void* object, const char* signal, auto handler, void* data) {
+  call("g_signal_connect_data", object, signal, +handler, data, nullptr, 0);
 }
 
 void (*gOnDownload)(const Download& download);
@@ -56,27 +55,34 @@ intptr_t startDownload(void*, void* download, void*) {
   return true;
 }
 
-void openInBrowser(const char* address) {
+// In the program that the user has for addresses of this kind: the browser, say, or for mailto: the
+// mail program. The page chooses the address, so nothing is opened by what lies there.
+void openOutside(const char* address) {
+  char* scheme = call<char*>("g_uri_parse_scheme", address);
+  void* program = scheme ? call<void*>("g_app_info_get_default_for_uri_scheme", scheme) : nullptr;
+  call("g_free", scheme);
+  if (!program) return;
   void* context =
       call<void*>("gdk_display_get_app_launch_context", call<void*>("gdk_display_get_default"));
-  // The browser inherits the signals that this thread blocks, and couldn't be ended.
+  void* addresses = call<void*>("g_list_append", nullptr, address);
+  // The program inherits the signals that this thread blocks, and couldn't be ended.
   sigset_t none, before;
   sigemptyset(&none);
   pthread_sigmask(SIG_SETMASK, &none, &before);
-  call("g_app_info_launch_default_for_uri", address, context, nullptr);
+  call("g_app_info_launch_uris", program, addresses, context, nullptr);
   pthread_sigmask(SIG_SETMASK, &before, nullptr);
+  call("g_list_free", addresses);
   call("g_object_unref", context);
+  call("g_object_unref", program);
 }
 
-// For links to a new window. The page chooses the address, so only what any browser would follow
-// leaves the app.
-intptr_t openOutside(void*, void* action, void*) {
+// For links to a new window, which there never is.
+void* openNewWindow(void*, void* action, void*) {
   void* request = call<void*>("webkit_navigation_action_get_request", action);
   std::string_view address = call<const char*>("webkit_uri_request_get_uri", request);
-  for (const char* scheme : {"http://", "https://", "mailto:"}) {
-    if (address.starts_with(scheme)) openInBrowser(address.data());
-  }
-  return 0;  // No new view.
+  bool isEmpty = address.starts_with("about:");  // For a script to write into.
+  if (!isEmpty) openOutside(address.data());
+  return nullptr;
 }
 
 }  // namespace
@@ -144,17 +150,36 @@ bool Window::create(const char* title, bool developerTools, Task onClose, void* 
 
   onClose_ = onClose;
   data_ = data;
-  auto closing = [](void*, void*, void* self) -> intptr_t {
-    static_cast<Window*>(self)->onClose_(static_cast<Window*>(self)->data_);
+  auto closing = [](void*, void*, Window* self) -> int {
+    self->onClose_(self->data_);
     return true;  // Handled.
   };
-  auto focused = [](void* window, void*, void*) -> intptr_t {
+  auto focused = [](void* window, void*, void*) -> int {
     call("gtk_window_set_urgency_hint", window, 0);
     return false;
   };
   connect(window_, "delete-event", closing, this);
   connect(window_, "focus-in-event", focused, nullptr);
-  connect(view_, "create", openOutside, nullptr);
+  connect(view_, "create", openNewWindow, nullptr);
+  connect(view_, "decide-policy", noteNavigation, this);
+  connect(view_, "load-failed", handleFailure, this);
+  return true;
+}
+
+int Window::noteNavigation(void*, void* decision, int type, Window* self) {
+  if (type == kNavigation) {
+    self->userNavigates_ =
+        call<int>("webkit_navigation_action_is_user_gesture",
+                  call<void*>("webkit_navigation_policy_decision_get_navigation_action", decision));
+  }
+  return false;  // Allowed, as by default.
+}
+
+// An address that no web view can show leaves the page as it is.
+int Window::handleFailure(void*, int, const char* address, void* error, Window* self) {
+  uint32_t domain = call<uint32_t>("webkit_policy_error_quark");
+  if (!call<int>("g_error_matches", error, domain, kCannotShow)) return false;
+  if (self->userNavigates_) openOutside(address);
   return true;
 }
 

@@ -69,10 +69,14 @@ class Window {
   void loadHtml(const char* html);
 
  private:
+  static int noteNavigation(void* view, void* decision, int type, Window* self);
+  static int handleFailure(void* view, int event, const char* address, void* error, Window* self);
+
   void* window_ = nullptr;
   void* view_ = nullptr;
   Task onClose_;
   void* data_;
+  bool userNavigates_ = false;  // By a click, say, and not by itself.
 };
 
 }  // namespace zrt::platform::desktop
