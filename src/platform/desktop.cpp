@@ -140,7 +140,7 @@ Rectangle screenBounds() {
   return {left, top, right - left, bottom - top};
 }
 
-bool Window::create(const char* title, bool developerTools, Task onClose, void* data) {
+bool Window::create(const char* title, bool developerTools, const Events& events) {
   if (!(view_ = call<void*>("webkit_web_view_new"))) return false;
   call("webkit_settings_set_enable_developer_extras",
        call<void*>("webkit_web_view_get_settings", view_), int{developerTools});
@@ -148,18 +148,19 @@ bool Window::create(const char* title, bool developerTools, Task onClose, void* 
   call("gtk_window_set_title", window_, title);
   call("gtk_container_add", window_, view_);
 
-  onClose_ = onClose;
-  data_ = data;
+  events_ = events;
   auto closing = [](void*, void*, Window* self) -> int {
-    self->onClose_(self->data_);
+    self->events_.onClose(self->events_.data);
     return true;  // Handled.
   };
   auto focused = [](void* window, void*, void*) -> int {
     call("gtk_window_set_urgency_hint", window, 0);
     return false;
   };
+  auto pageLost = [](void*, int, Window* self) { self->events_.onPageLost(self->events_.data); };
   connect(window_, "delete-event", closing, this);
   connect(window_, "focus-in-event", focused, nullptr);
+  connect(view_, "web-process-terminated", pageLost, this);
   connect(view_, "create", openNewWindow, nullptr);
   connect(view_, "decide-policy", noteNavigation, this);
   connect(view_, "load-failed", handleFailure, this);
@@ -232,6 +233,8 @@ void Window::present() {
 void Window::requestClose() { call("gtk_window_close", window_); }
 
 void Window::loadUrl(const char* url) { call("webkit_web_view_load_uri", view_, url); }
+
+void Window::reload() { loadUrl(call<const char*>("webkit_web_view_get_uri", view_)); }
 
 void Window::loadHtml(const char* html) { call("webkit_web_view_load_html", view_, html, nullptr); }
 

@@ -44,8 +44,12 @@ Rectangle screenBounds();
 
 class Window {
  public:
-  // `onClose` hears of each request to close. The window stays until destroy().
-  bool create(const char* title, bool developerTools, Task onClose, void* data);
+  struct Events {
+    Task onClose;     // For each request to close. The window stays until destroy().
+    Task onPageLost;  // The process that showed the page has died, and the window is dead.
+    void* data;
+  };
+  bool create(const char* title, bool developerTools, const Events& events);
   void destroy();
   bool exists() const { return window_; }
 
@@ -66,6 +70,7 @@ class Window {
   void requestClose();
 
   void loadUrl(const char* url);
+  void reload();
   void loadHtml(const char* html);
 
  private:
@@ -74,8 +79,7 @@ class Window {
 
   void* window_ = nullptr;
   void* view_ = nullptr;
-  Task onClose_;
-  void* data_;
+  Events events_;
   bool userNavigates_ = false;  // By a click, say, and not by itself.
 };
 

@@ -21,6 +21,7 @@ namespace desktop = platform::desktop;
 constexpr size_t kMostWindows = 32;
 constexpr cstr kLeaving = "[cvn] app: another instance running, wake signal sent, exit";
 constexpr uint64 kFailureShown = 600'000'000, kCloseWait = 5'000'000;
+constexpr uint64 kShortLife = 60'000'000;  // A page that dies again this soon is left alone.
 
 // FNV-1a, which is the same in every process.
 uint32 hashOf(std::string_view text, uint32 hash = 0x811c9dc5) {
@@ -169,8 +170,10 @@ void AppWindows::create(App& app) {
   std::printf("[cvn] app '%s': frontend window loading (close=%s)\n", name,
               settings.hides ? "hide" : "stop");
   Owned<char> title = concat({settings.title});
-  auto closing = [](ptr app) { static_cast<App*>(app)->owner.onClose(*static_cast<App*>(app)); };
-  if (!title || !app.window.create(title.get(), settings.developerTools, closing, &app)) {
+  desktop::Window::Events events{
+      [](ptr app) { static_cast<App*>(app)->owner.onClose(*static_cast<App*>(app)); },
+      [](ptr app) { onPageLost(*static_cast<App*>(app)); }, &app};
+  if (!title || !app.window.create(title.get(), settings.developerTools, events)) {
     std::printf("[cvn] app '%s': webview create failed, headless\n", name);
     return;
   }
@@ -191,17 +194,28 @@ void AppWindows::onClose(App& app) {
   if (--stoppingWindows_ == 0) platform::requestStop();
 }
 
+// Once, since a page may end its process each time. After that the user has to ask for it.
+void AppWindows::onPageLost(App& app) {
+  app.isDead = !zrtDeadlineExpired(app.shortLifeEnds);
+  std::printf("[cvn] app '%s': the process that shows the page has died%s\n", app.server.Name,
+              app.isDead ? " again" : ", and the page is loaded again");
+  if (app.isDead) return;
+  app.shortLifeEnds = zrtDeadlineAfter(kShortLife);
+  app.window.reload();
+}
+
 void AppWindows::forEachWindow(auto visit) {
   for (App& app : apps_) {
     if (app.window.exists()) visit(app);
   }
 }
 
-void AppWindows::loadSites() {
-  forEachWindow([](App& app) {
-    if (app.url) app.window.loadUrl(app.url.get());
-  });
+void AppWindows::loadSite(App& app) {
+  app.isDead = false;
+  if (app.url) app.window.loadUrl(app.url.get());
 }
+
+void AppWindows::loadSites() { forEachWindow(loadSite); }
 
 void AppWindows::loadFailure() {
   forEachWindow([&](App& app) {
@@ -218,7 +232,9 @@ void AppWindows::loadFailure() {
 void AppWindows::wake() {
   if (!instance_.takeWakeUp(configPath_)) return;
   forEachWindow([](App& app) {
-    if (app.settings.hides) app.window.present();
+    if (!app.settings.hides) return;
+    if (app.isDead) loadSite(app);
+    app.window.present();
   });
 }
 

@@ -38,6 +38,8 @@ class AppWindows {
     WindowSettings settings{server};
     zrt::platform::desktop::Window window{};
     zrt::Owned<char> url{};
+    zdeadline shortLifeEnds = 0;  // Of the page, after it was loaded again.
+    bool isDead = false;          // And so is the window, until a page is loaded.
   };
   enum class Stage { kStarting, kHeadless, kSecondInstance, kShowing };
 
@@ -52,7 +54,9 @@ class AppWindows {
   Stage begin();
   void create(App& app);
   void onClose(App& app);
+  static void onPageLost(App& app);
   void forEachWindow(auto visit);
+  static void loadSite(App& app);
   void loadSites();
   void loadFailure();
   void wake();
