@@ -1,9 +1,11 @@
 """The windows of app servers, on a display of their own."""
 import os
 import shutil
+import signal
 import subprocess
 import time
 import unittest
+from pathlib import Path
 
 from harness import BUILD, PLAIN, ServerTest, eventually, request
 
@@ -91,9 +93,9 @@ class Windows(AppTest):
     def setUp(self):
         super().setUp()
         command = ["Xvfb", "-displayfd", "1", "-nolisten", "tcp", "-noreset"]
-        display = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE))
-        self.addCleanup(display.terminate)
-        self.environment["DISPLAY"] = f":{int(display.stdout.readline())}"
+        self.display = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE))
+        self.addCleanup(self.display.terminate)
+        self.environment["DISPLAY"] = f":{int(self.display.stdout.readline())}"
 
     def stop(self, server, status=0):
         server.process.terminate()
@@ -131,6 +133,17 @@ class Windows(AppTest):
                              env=self.environment, user=65534 if os.geteuid() == 0 else None)
         self.assertEqual(server.wait(), 0, server.output)
         self.assertTrue((state / "cvn/window-state-web.txt").exists())
+
+    def test_the_page_survives_its_process_and_the_script_the_display(self):
+        server = self.open().wait_for("asked for /size/")
+        for thread in Path(f"/proc/{server.process.pid}/task").iterdir():
+            for child in (thread / "children").read_text().split():
+                if "WebKitWeb" in Path(f"/proc/{child}/comm").read_text():
+                    os.kill(int(child), signal.SIGKILL)
+        eventually(lambda: server.output.count("asked for /size/") == 2)
+        self.display.terminate()
+        self.assertEqual(server.wait(), 0, server.output)
+        self.assertTrue(server.output.endswith("[cvn] bye\n"), server.output)
 
     def test_a_download_spares_the_users_file_and_links_lead_to_the_users_programs(self):
         notes, opened = self.write("home/notes.md", "old"), self.folder / "opened"

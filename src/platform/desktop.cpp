@@ -2,12 +2,16 @@
 
 #include <dlfcn.h>
 #include <signal.h>
+#include <unistd.h>
 
 #include <algorithm>
+#include <atomic>
 #include <climits>
 #include <cstdlib>
 #include <new>
 #include <string_view>
+
+#include "platform/stop_signal.h"
 
 namespace zrt::platform::desktop {
 namespace {
@@ -20,7 +24,7 @@ Result call(const char* name, Arguments... arguments) {
   return reinterpret_cast<Result (*)(Arguments...)>(dlsym(gLibrary, name))(arguments...);
 }
 
-constexpr int kDefaultPriority = 0, kReadable = 1;
+constexpr int kDefaultPriority = 0, kHighPriority = -100, kReadable = 1, kHungUp = 16;
 constexpr int kTopLevel = 0, kIconified = 2, kDownloadsFolder = 2;
 constexpr int kNavigation = 0, kCannotShow = 101;
 
@@ -85,6 +89,30 @@ void* openNewWindow(void*, void* action, void*) {
   return nullptr;
 }
 
+std::atomic<bool> gDisplayLost;
+
+// The toolkit's next step would be to end the process, and scripts have something to save.
+[[noreturn]] void loseDisplay() {
+  gDisplayLost = true;
+  requestStop();
+  while (true) pause();
+}
+
+// X has a function for it. With Wayland, whoever sees first that the connection has gone wins.
+void expectDisplayLoss() {
+  void* display = call<void*>("gdk_display_get_default");
+  std::string_view type = call<const char*>("g_type_name_from_instance", display);
+  if (type == "GdkWaylandDisplay") {
+    void* connection = call<void*>("gdk_wayland_display_get_wl_display", display);
+    auto hungUp = +[](int, int, void*) -> int { loseDisplay(); };
+    call("g_unix_fd_add_full", kHighPriority, call<int>("wl_display_get_fd", connection), kHungUp,
+         hungUp, nullptr, nullptr);
+  } else {
+    auto failed = +[](void*) -> int { loseDisplay(); };
+    call("XSetIOErrorHandler", failed);
+  }
+}
+
 }  // namespace
 
 bool hasDisplay() {
@@ -108,7 +136,12 @@ bool start(void (*onDownload)(const Download& download)) {
   return true;
 }
 
-void run() { call("gtk_main"); }
+void run() {
+  expectDisplayLoss();
+  call("gtk_main");
+}
+
+bool displayLost() { return gDisplayLost; }
 
 void quit() { call("gtk_main_quit"); }
 

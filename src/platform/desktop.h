@@ -24,9 +24,12 @@ struct Download {
 bool hasDisplay();
 // Loads the library and connects to the display. False if either is missing.
 bool start(void (*onDownload)(const Download& download));
-// Handles events and posted tasks until quit().
+// Handles events and posted tasks until quit(). When the display goes, the process is asked to
+// stop, and this never returns.
 void run();
 void quit();
+// From any thread.
+bool displayLost();
 
 using Task = void (*)(void* data);
 

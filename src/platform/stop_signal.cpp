@@ -16,7 +16,8 @@ namespace {
 // Tools such as `timeout` signal a process and then its group, which is one request.
 constexpr uint64_t kSameRequest = 1'000'000;
 
-constinit std::atomic<uint64_t> gRequestedAt;  // 0 before the first request.
+constinit std::atomic<bool> gRequested;
+constinit std::atomic<uint64_t> gSignalledAt;  // 0 before the first signal.
 // Not a bare futex: the thread sanitizer holds a signal back during a wait that it doesn't know.
 sem_t gWakeUp;
 
@@ -32,9 +33,9 @@ sem_t gWakeUp;
 void onStopSignal(int number) {
   int savedError = errno;
   uint64_t now = monotonicMicroseconds(), first = 0;
-  bool repeated = !gRequestedAt.compare_exchange_strong(first, now);
+  bool repeated = !gSignalledAt.compare_exchange_strong(first, now);
   if (repeated && number != SIGHUP && now > first + kSameRequest) dieOf(number);
-  sem_post(&gWakeUp);
+  requestStop();
   errno = savedError;
 }
 
@@ -57,18 +58,17 @@ void catchStopSignals() {
 }
 
 void requestStop() {
-  uint64_t never = 0;
-  gRequestedAt.compare_exchange_strong(never, monotonicMicroseconds());
+  gRequested = true;
   sem_post(&gWakeUp);
 }
 
-bool stopRequested() { return gRequestedAt; }
+bool stopRequested() { return gRequested; }
 
 bool waitForStopSignal(uint32_t seconds) {
   timespec end;
   clock_gettime(CLOCK_MONOTONIC, &end);
   end.tv_sec += seconds;
-  while (!gRequestedAt) {
+  while (!gRequested) {
     if (sem_clockwait(&gWakeUp, CLOCK_MONOTONIC, &end) != 0 && errno == ETIMEDOUT) return false;
   }
   return true;

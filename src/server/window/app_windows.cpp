@@ -124,7 +124,7 @@ void AppWindows::close() {
 
 void AppWindows::finish(int exitStatus) {
   if (!thread_) return;
-  zrtThreadWaitFor(thread_.get(), kCloseWait);
+  if (!desktop::displayLost()) zrtThreadWaitFor(thread_.get(), kCloseWait);
   std::fflush(nullptr);
   std::_Exit(exitStatus);
 }
