@@ -90,7 +90,6 @@ static CVN_RequestResult startSession(CVN_HttpReq* request, const char* name) {
   char secret[33], hash[65], cookie[140];
   if (!makeSecret(secret)) return refuse(request, 500, "no random numbers");
   hashCookie(TEXT(secret), hash);
-  ask("DELETE FROM sessions WHERE started < unixepoch() - " MONTH, NULL, NULL);
   ask("INSERT INTO sessions (cookie, member) SELECT ?, id FROM members WHERE name = ?", hash, name);
   snprintf(cookie, sizeof cookie, "session=%s; Path=/; Max-Age=" MONTH "; HttpOnly; SameSite=Lax%s",
            secret, request->tls ? "; Secure" : "");
@@ -186,7 +185,8 @@ void ServiceInit(CVN_HostInfo* host) {
                    "CREATE TABLE IF NOT EXISTS members (id INTEGER PRIMARY KEY, password TEXT,"
                    " name TEXT UNIQUE COLLATE NOCASE, tries INT DEFAULT 0, tried INT DEFAULT 0);"
                    "CREATE TABLE IF NOT EXISTS sessions (cookie TEXT PRIMARY KEY, member INT,"
-                   " started INT DEFAULT (unixepoch()))",
+                   " started INT DEFAULT (unixepoch()));"
+                   "DELETE FROM sessions WHERE started < unixepoch() - " MONTH,
                    NULL, NULL, NULL) != SQLITE_OK) {
     cvnInitFail(host, "%s: %s", path, sqlite3_errmsg(database));
   }

@@ -1,4 +1,5 @@
-/* Reloads a server when its script has been saved. Add it to cvn.json as a server of its own:
+/* Reloads a server when its script has been saved, but not for its headers or pages. Add it to
+ * cvn.json as a server of its own:
  *   {"class": "custom", "name": "reloader", "devfile": "on_change.c"} */
 #include <cvnbase.h>
 

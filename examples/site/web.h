@@ -143,7 +143,8 @@ static inline bool numberOf(const zvalue* value, double* number) {
   return true;
 }
 
-/* The network worker that serves the request: an index below zrtNetEngineWorkerCount. */
+/* The network worker that serves the request: an index below zrtNetEngineWorkerCount. In
+ * answerLater it goes on serving others, so what is its own is not yours there. */
 static inline uint32 workerOf(CVN_HttpReq* request) {
   znetstream* tcp = request->tls ? zrtTlsStreamTransport(request->tls) : request->tcp;
   return zrtNetWorkerIndex(zrtNetStreamWorker(tcp));
