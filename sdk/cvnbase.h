@@ -119,7 +119,8 @@ typedef struct CVN_StreamConn {
  *
  * Any thread may call the functions in this header, and none of them sets an error. A lease keeps a
  * server's record and those of its hosts readable, and the process does not stop while one is held.
- * Once it is stopping, no server is found and no lease is given. */
+ * Till then, but for ten seconds at most, it leaves open what scripts have taken over. Once it is
+ * stopping, no server is found and no lease is given. */
 
 /* The server of exactly this name with a lease, or NULL. */
 ZRT_API CVN_ServerInfo* cvnServerFind(cstr sName);

@@ -251,6 +251,30 @@ class Examples(ReloadTest):
             split = client.get("/?size=1&field=a%0D%0ASet-Cookie:+b")
             self.assertEqual((split.status, split.fields.get("Set-Cookie")), (500, None))
 
+    def test_an_answer_that_is_being_made_outlives_a_stop(self):
+        port = self.reserve_port()
+        self.write("site.c", f'''#include "{PROJECT}/examples/site/web.h"
+            static ztaskpool* pool;
+            static CVN_RequestResult answerInTheStop(CVN_HttpReq* client) {{
+              puts("working");
+              CVN_ServerInfo* server;
+              while ((server = cvnServerFind("web"))) cvnServerRelease(server), zrtSleep(1);
+              zrtSleep(700);
+              return reply(client, 200, NULL, TEXT("done"));
+            }}
+            CVN_RequestResult RequestProc(CVN_HttpReq* request) {{
+              return answerLater(request, pool, answerInTheStop);
+            }}
+            void ServiceInit(CVN_HostInfo* host) {{ pool = zrtTaskPoolCreate(&(ztaskpoolconfig){{.Threads = 2}}); }}
+            void ServiceUnit(CVN_HostInfo* host) {{ zrtTaskPoolDestroy(pool); }}''')
+        server = self.start(devfile="site.c", **self.with_tls(port))
+        clients = [server.connect(), Client(port, secure=secure())]
+        for client in clients:
+            client.send(request("/"))
+        eventually(lambda: server.output.count("working") == 2)
+        server.process.send_signal(signal.SIGTERM)
+        self.assertEqual([client.read().body for client in clients], [b"done"] * 2)
+
     def test_no_file_follows_what_a_script_has_answered(self):
         port = self.reserve_port()
         self.write("www/page", "secret")

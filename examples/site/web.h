@@ -103,6 +103,7 @@ typedef struct KeptRequest {
   zhttp1head head;
   zhttptarget target;
   CVN_RequestProc answer; /* for answerLater */
+  CVN_ServerInfo* lease;  /* during which a stop leaves the client its connection */
   zstrbuf unsent;         /* an answer that is too large to be sent at once */
   size_t sent;            /* of it */
   zhttpfield fields[];    /* and behind them the head's text */
@@ -261,6 +262,7 @@ static inline void closeWhenSent(CVN_HttpReq* client) {
 }
 
 static inline void forget(CVN_HttpReq* client) {
+  cvnServerRelease(((KeptRequest*)client)->lease);
   zrtTlsStreamDestroy(client->tls);
   zrtNetStreamDestroy(client->tcp);
   zrtStrBufFree(&((KeptRequest*)client)->body);
@@ -323,6 +325,7 @@ static inline CVN_RequestResult answerLater(CVN_HttpReq* request, ztaskpool* poo
   CVN_HttpReq* client = keepClient(request);
   if (!client) return refuse(request, 503, "out of memory");
   ((KeptRequest*)client)->answer = answer;
+  ((KeptRequest*)client)->lease = cvnServerRetain(request->server);
   zfuture* task = zrtTaskSubmit(pool, answerKept, client, NULL);
   if (!task) refuse(client, 503, "too busy"), letGo(client);
   zrtFutureDestroy(task);

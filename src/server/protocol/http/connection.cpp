@@ -1,5 +1,6 @@
 #include "server/protocol/http/connection.h"
 
+#include "server/generation/registry.h"
 #include "server/listener/client_log.h"
 #include "zrt/http_expect.h"
 
@@ -22,9 +23,11 @@ void HttpConnection::onOutdated() {
   if (!handedOver_) serve();
 }
 
-// The script may be about to send more, piece by piece, as the client takes it.
+// The script may be about to send more, piece by piece, as the client takes it. Or the process is
+// to stop, and a script shows by a lease that it is still at work.
 void HttpConnection::dismiss() {
-  if (!handedOver_ || transport().queuedBytes() == 0) Connection::dismiss();
+  bool unfinished = transport().queuedBytes() || (stranded() && registry::leases());
+  if (!handedOver_ || !unfinished) Connection::dismiss();
 }
 
 // The script may be silent, but once it is outdated its timers are gone, and that may well be for
