@@ -64,6 +64,14 @@ inline bool needsScript(const CVN_HostInfo& host) {
   return host.Enabled && (hasScript(host) || !classOf(*host.Server).servesFiles);
 }
 
+// Whether it serves the executable's folder, for want of a path. A default host beside others has
+// no files then: it answers to any name, and databases often lie in that folder.
+inline bool servesProgramFolder(const CVN_HostInfo& host) {
+  const CVN_ServerInfo& server = *host.Server;
+  return classOf(server).servesFiles && isBlank(host.Path) &&
+         (&host != server.DefaultHost || server.HostCount == 0);
+}
+
 // The hosts that its class makes use of.
 inline std::span<CVN_HostInfo> servingHostsOf(CVN_ServerInfo& server) {
   return classOf(server).routesHosts ? hostsOf(server) : hostsOf(server).first(1);

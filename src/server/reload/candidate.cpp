@@ -34,7 +34,7 @@ bool Candidate::build(CVN_ServerInfo& server, Config& config, Snapshot& snapshot
   if (!server.Enabled) return true;
   if (classOf(server).routesHosts && !VirtualHosts().build(server, problem)) return false;
   for (CVN_HostInfo& host : servingHostsOf(server)) {
-    if (!compile(host, snapshot, problem)) return false;
+    if (!compile(host, snapshot, problem) || !keepsGuard(host, problem)) return false;
   }
   if (inherits_) server.PortBound = predecessor_->server.PortBound;
   return assembleService(*generation_, inherits_ ? Sockets::kInherit : Sockets::kBind, problem);
@@ -46,17 +46,33 @@ bool Candidate::canListen() const {
 }
 
 // Default hosts succeed each other whatever their names.
-ScriptRef Candidate::predecessorOf(const CVN_HostInfo& host) const {
+CVN_HostInfo* Candidate::predecessorOf(const CVN_HostInfo& host) const {
   if (!predecessor_) return nullptr;
   CVN_ServerInfo& before = predecessor_->server;
-  return retainScript(&host == host.Server->DefaultHost ? before.DefaultHost
-                                                        : cvnHostFind(&before, host.Name));
+  return &host == host.Server->DefaultHost ? before.DefaultHost : cvnHostFind(&before, host.Name);
+}
+
+// One misspelt name must not give strangers the files that the running version keeps from them.
+bool Candidate::keepsGuard(CVN_HostInfo& host, Problem& problem) const {
+  CVN_HostInfo* before = predecessorOf(host);
+  if (!before || !host.Enabled || !classOf(*host.Server).servesFiles) return true;
+  if (servesProgramFolder(host) && !servesProgramFolder(*before)) {
+    return problem.set("host '%s' has no 'path' and would newly serve the folder '%s'", host.Name,
+                       cvnAppPath());
+  }
+  auto answers = [](const ScriptRef& script) { return script && script->entries.RequestProc; };
+  ScriptRef script = retainScript(&host);
+  return answers(script) || !answers(retainScript(before)) ||
+         problem.set(
+             "host '%s' would lose its RequestProc, which may guard files: %s exports none;"
+             " restart if that is meant",
+             host.Name, script ? host.DevFile : "a host without a script");
 }
 
 bool Candidate::initialize(Problem& problem) {
   return std::ranges::all_of(hostsOf(generation_->server), [&](CVN_HostInfo& host) {
     ScriptRef script = retainScript(&host);
-    return !script || script->initialize(problem, predecessorOf(host).get());
+    return !script || script->initialize(problem, retainScript(predecessorOf(host)).get());
   });
 }
 

@@ -30,7 +30,8 @@ class Candidate {
   bool inherits() const { return inherits_; }
 
  private:
-  ScriptRef predecessorOf(const CVN_HostInfo& host) const;
+  CVN_HostInfo* predecessorOf(const CVN_HostInfo& host) const;
+  bool keepsGuard(CVN_HostInfo& host, Problem& problem) const;
 
   GenerationRef generation_;
   Generation* predecessor_;

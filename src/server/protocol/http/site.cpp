@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "server/config/fields.h"
+#include "server/config/server_class.h"
 #include "zrt/core/concat.h"
 #include "zrt/http/grammar.h"
 #include "zrt/path.h"
@@ -112,19 +113,13 @@ struct SettingsReader {
   }
 };
 
-// A default host beside others has files only if it is given a path: it answers to any name, and
-// databases often lie in the executable's folder.
-bool hasFiles(const CVN_HostInfo& host) {
-  const CVN_ServerInfo& server = *host.Server;
-  return !isBlank(host.Path) || &host != server.DefaultHost || server.HostCount == 0;
-}
-
 }  // namespace
 
 bool Site::open(CVN_HostInfo& info, Problem& problem) {
   host = &info;
   script = retainScript(host);
-  return (!hasFiles(info) || openRoot(problem)) &&
+  bool hasFiles = !isBlank(info.Path) || servesProgramFolder(info);
+  return (!hasFiles || openRoot(problem)) &&
          SettingsReader{*this, info.Name, problem}.read(memberOf(info.Custom, "static"));
 }
 
