@@ -212,6 +212,7 @@ class Examples(ReloadTest):
         self.assertEqual(send("/login", ada, "Origin: http://b.test\r\n").status, 403)
         first = send("/register", ada, "Origin: http://a.test\r\n").fields["Set-Cookie"]
         self.assertEqual(send("/register", ada).fields["Location"], "/#taken")
+        self.assertEqual(send("/register", b"password=0123456789").status, 400)
         self.assertEqual(send("/login", ada + b"!").fields["Location"], "/#wrong")
         first, second = [f"Cookie: {cookie.split(';')[0]}\r\n"
                          for cookie in [first, send("/login", ada).fields["Set-Cookie"]]]

@@ -125,8 +125,9 @@ static CVN_RequestResult enter(CVN_HttpReq* request) {
   char* password = fieldOf(zrtStrBufView(&form), "password");
   zrtStrBufFree(&form);
   bool isNew = pathIs(request, "/register");
-  if (TEXT(name).Size > 160 || !zrtUtf8Valid(TEXT(name), NULL) || TEXT(password).Size < 10) {
-    refuse(request, 400, "That name is too long, or that password too short.");
+  size_t length = TEXT(name).Size;
+  if (!length || length > 160 || !zrtUtf8Valid(TEXT(name), NULL) || TEXT(password).Size < 10) {
+    refuse(request, 400, "The name is missing or too long, or the password too short.");
   } else if (isNew ? addMember(name, password) : isPasswordOf(name, password)) {
     startSession(request, name);
   } else {
