@@ -266,6 +266,7 @@ class Process(ServerTest):
             void ServiceUnit(void* host) { puts("unit"); fflush(stdout); for (;;) pause(); }""",
         )
         server = self.launch(self.configure(devfile="site.c")).wait_for("unit\n")
+        server.wait_for(f"waiting: ServiceUnit of {self.folder}/site.c hasn't returned. Another SIG")
         eventually(lambda: server.process.terminate() or server.process.poll())
         self.assertEqual(server.wait(), -signal.SIGTERM)
 

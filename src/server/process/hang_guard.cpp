@@ -23,7 +23,7 @@ struct Call {
 };
 
 Call longestCall(znetengine* engine) {
-  AwaitedCall awaited = awaitedCall();
+  AwaitedCall awaited = awaitedCall(Awaited::kStart);
   Call longest{awaited.time(), awaited.thread};
   for (uint32 i = 0; i < zrtNetEngineWorkerCount(engine); ++i) {
     const znetworker* worker = zrtNetEngineWorker(engine, i);
@@ -62,14 +62,28 @@ HangGuard::~HangGuard() {
   if (thread_) zrtThreadWait(thread_.get());
 }
 
+// It may be saving data, so only a person can tell whether to end without it.
+void HangGuard::nameAwaitedEnd() {
+  AwaitedCall end = awaitedCall(Awaited::kEnd);
+  if (end.began == namedEnd_ || timeInStop(end.time()) < kPatience) return;
+  namedEnd_ = end.began;
+  std::printf("[cvn] still waiting: %s. Another SIGINT or SIGTERM ends the server without it\n",
+              end.problem.text());
+}
+
+uint64 HangGuard::timeInStop(uint64 time) const {
+  return stopBegan_ ? std::min(time, zrtClock() - stopBegan_) : 0;
+}
+
 void HangGuard::watch() {
   uint32 asked = 0;
   zrt::platform::Descriptor answer;
   zrt::Lock lock(mutex_);
   while (!changed_.waitUntil(mutex_, zrtDeadlineAfter(kInterval), [&] { return done_; })) {
     if (!stopBegan_ && zrt::platform::stopRequested()) stopBegan_ = zrtClock();
+    nameAwaitedEnd();
     Call held = longestCall(engine_);
-    uint64 time = stopBegan_ ? std::min(held.time, zrtClock() - stopBegan_) : 0;
+    uint64 time = timeInStop(held.time);
     if (time < kPatience - kTimeToAnswer) {
       asked = 0;
     } else if (asked != held.thread) {

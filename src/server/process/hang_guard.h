@@ -1,6 +1,6 @@
 // Lets a stop end although a script hangs. A callback that doesn't return keeps its worker from
 // closing anything, and with it every ServiceUnit from being called; a ServiceInit keeps the thread
-// that starts or reloads the servers.
+// that starts or reloads the servers. A ServiceUnit that hangs is only named.
 #pragma once
 
 #include "zrt/core/lock.h"
@@ -21,9 +21,12 @@ class HangGuard {
 
  private:
   void watch();
+  void nameAwaitedEnd();
+  uint64 timeInStop(uint64 time) const;
 
   znetengine* const engine_;
-  uint64 stopBegan_;  // 0 before that. Only for the thread.
+  uint64 stopBegan_;     // 0 before that. As the next, only for the thread.
+  uint64 namedEnd_ = 0;  // When the ServiceUnit that was named last had begun.
   zrt::Mutex mutex_;
   zrt::Condition changed_;
   bool done_ = false;

@@ -102,7 +102,7 @@ CVN_ReloadId submit(cstr server, cstr host) {
     return 0;
   }
   CVN_ReloadId id = enqueue(std::move(request));
-  if (AwaitedCall call = awaitedCall(); id && call.time() >= kPatience) {
+  if (AwaitedCall call = awaitedCall(Awaited::kStart); id && call.time() >= kPatience) {
     std::printf("[cvn] the next reload has to wait: %s for %" PRIu64 " s\n", call.problem.text(),
                 call.time() / kSecond);
   }

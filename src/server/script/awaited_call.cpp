@@ -7,26 +7,28 @@ namespace cvn {
 namespace {
 
 constinit zrt::Mutex gMutex;
-constinit AwaitedCall gCurrent;
+constinit AwaitedCall gStart, gEnd;
 
-void setCurrent(const AwaitedCall& call) {
+AwaitedCall& current(Awaited what) { return what == Awaited::kStart ? gStart : gEnd; }
+
+void setCurrent(Awaited what, const AwaitedCall& call) {
   zrt::Lock lock(gMutex);
-  gCurrent = call;
+  current(what) = call;
 }
 
 }  // namespace
 
-AwaitedCall awaitedCall() {
+AwaitedCall awaitedCall(Awaited what) {
   zrt::Lock lock(gMutex);
-  return gCurrent;
+  return current(what);
 }
 
-AwaitedScope::AwaitedScope(cstr procedure, cstr script) {
+AwaitedScope::AwaitedScope(Awaited what, cstr procedure, cstr script) : what_(what) {
   AwaitedCall call{.began = zrtClock(), .thread = zrt::platform::threadId()};
   call.problem.set("%s of %s hasn't returned", procedure, script);
-  setCurrent(call);
+  setCurrent(what, call);
 }
 
-AwaitedScope::~AwaitedScope() { setCurrent({}); }
+AwaitedScope::~AwaitedScope() { setCurrent(what_, {}); }
 
 }  // namespace cvn

@@ -1,5 +1,5 @@
-// The ServiceInit or ServiceSwap under way. A start or a reload waits for it however long it takes,
-// so whoever asks for another reload or a stop meanwhile is told.
+// The ServiceInit or ServiceSwap under way, and the ServiceUnit. Starts and reloads wait for the
+// one, and a stop for the other, however long it takes, so whoever has to wait with them is told.
 #pragma once
 
 #include "cvnbase.h"
@@ -16,16 +16,22 @@ struct AwaitedCall {
   Problem problem;    // Such as "ServiceInit of site.c hasn't returned".
 };
 
-// From any thread.
-AwaitedCall awaitedCall();
+// A script's start includes the ServiceSwap of the one before.
+enum class Awaited : uint8 { kStart, kEnd };
 
-// Notes the call for a scope. There is only one at a time: the main thread has started all servers
-// before the reload thread may begin.
+// From any thread.
+AwaitedCall awaitedCall(Awaited what);
+
+// Notes the call for a scope. There is only one of either kind at a time: the main thread has
+// started all servers before the reload thread may begin, and the reaper ends them.
 class AwaitedScope {
  public:
-  AwaitedScope(cstr procedure, cstr script);
+  AwaitedScope(Awaited what, cstr procedure, cstr script);
   AwaitedScope(const AwaitedScope&) = delete;
   ~AwaitedScope();
+
+ private:
+  const Awaited what_;
 };
 
 }  // namespace cvn

@@ -73,7 +73,7 @@ bool Script::initialize(Problem& problem, Script* predecessor) {
   if (predecessor) handedOver_ = predecessor->handOver();
   initProblem_ = &problem;
   if (entries.ServiceInit) {
-    AwaitedScope awaited(CVN_SYM_SERVICE_INIT, host->DevFile);
+    AwaitedScope awaited(Awaited::kStart, CVN_SYM_SERVICE_INIT, host->DevFile);
     call(entries.ServiceInit, host);
   }
   if (zvalue* untaken = handedOver_.exchange(nullptr)) zrtValueRelease(untaken);
@@ -83,14 +83,16 @@ bool Script::initialize(Problem& problem, Script* predecessor) {
 
 zvalue* Script::handOver() {
   zvalue* value = nullptr;
-  AwaitedScope awaited(CVN_SYM_SERVICE_SWAP, host->DevFile);
+  AwaitedScope awaited(Awaited::kStart, CVN_SYM_SERVICE_SWAP, host->DevFile);
   if (!entries.ServiceSwap || call(entries.ServiceSwap, host, &value)) return value;
   if (value) zrtValueRelease(value);
   return nullptr;
 }
 
 void Script::finish() {
-  if (unitOwed_.exchange(false) && entries.ServiceUnit) call(entries.ServiceUnit, host);
+  if (!unitOwed_.exchange(false) || !entries.ServiceUnit) return;
+  AwaitedScope awaited(Awaited::kEnd, CVN_SYM_SERVICE_UNIT, host->DevFile);
+  call(entries.ServiceUnit, host);
 }
 
 bool Script::isAwaitedHere() const {
