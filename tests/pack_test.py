@@ -305,13 +305,20 @@ class Pack(ServerTest):
         self.assertEqual((out / "private").stat().st_mode & 0o777, 0o600)
 
     def test_misuse_prints_the_usage(self):
-        for words in [
-            "", "--list", "site", "site -o", "-o out site", "--what x", "--list a b", "a b -o x",
-            "site -o a -o b", "site -o a -x", "--extract a -o b", "--strip a -d b",
+        wrong = [
+            "", "--list", "site -o", "-o out site", "--what x", "--list a b", "a b -o x",
+            "site -o a -o b", "site -o a -x",
+        ]
+        for words, missing in [
+            *((words, "") for words in wrong),
+            ("site", "[pack] missing: -o\n"),
+            ("--extract a -o b", "[pack] missing: -d\n"),
+            ("--strip a -d b", "[pack] missing: -o\n"),
         ]:
-            self.assertTrue(
-                self.pack(*words.split(), status=2).startswith("usage:\n  cvn pack <"), words
-            )
+            with self.subTest(words):
+                usage, mark, rest = self.pack(*words.split(), status=2).partition("[pack]")
+                self.assertTrue(usage.startswith("usage:\n  cvn pack <"))
+                self.assertEqual(mark + rest, missing)
 
 
 unittest.main()

@@ -96,7 +96,7 @@ class Process(ServerTest):
                 "invalid: duplicate virtual host alias 'A' (default and default)",
             ),
             ({"host_default": {"host": "a;"}}, "contains empty domain alias"),
-            ({"host_default": {"host": "a:80"}}, "has invalid domain alias"),
+            ({"host_default": {"host": "a:80"}}, "has invalid domain alias 'a:80'"),
             ({"host_default": {"static": {"index": ["a", "../b"]}}}, "static.index[1] expect safe"),
             ({"host_default": {"static": {"headers": {"A": "b\r\nC: d"}}}}, "invalid HTTP field"),
         ]:

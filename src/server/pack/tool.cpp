@@ -201,9 +201,13 @@ const Command* takeCommand(std::span<char* const>& words) {
 int cvn::runPackTool(std::span<char* const> words) {
   const tool::Command* command = tool::takeCommand(words);
   tool::Arguments arguments;
-  if (!command || !arguments.parse(words) || !(arguments.*command->target)) {
-    std::fputs(tool::kUsage, stdout);
-    return 2;
+  bool understood = command && arguments.parse(words);
+  if (understood && arguments.*command->target) {
+    return command->run(arguments.path, arguments.*command->target) ? 0 : 1;
   }
-  return command->run(arguments.path, arguments.*command->target) ? 0 : 1;
+  std::fputs(tool::kUsage, stdout);
+  if (understood) {
+    tool::complain("missing: %s", command->target == &tool::Arguments::output ? "-o" : "-d");
+  }
+  return 2;
 }

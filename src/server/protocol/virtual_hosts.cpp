@@ -23,7 +23,11 @@ bool VirtualHosts::add(std::string_view item, std::span<CVN_HostInfo> hosts, uin
   cstr owner = hosts[host].Name;
   if (item.empty()) return problem.set("virtual host '%s' contains empty domain alias", owner);
   std::string_view name = domainIn(item);
-  if (name.empty()) return problem.set("host '%s' has invalid domain alias", owner);
+  if (name.empty()) {
+    return problem.set(
+        "host '%s' has invalid domain alias '%.*s' (a bare name is wanted; ';' separates several)",
+        owner, int(item.size()), item.data());
+  }
   if (const auto* taken = domains_.find(name)) {
     return problem.set("duplicate virtual host alias '%.*s' (%s and %s)", int(name.size()),
                        name.data(), hosts[taken->host].Name, owner);
