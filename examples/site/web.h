@@ -324,9 +324,10 @@ static inline CVN_RequestResult answerLater(CVN_HttpReq* request, ztaskpool* poo
                                             CVN_RequestProc answer) {
   CVN_HttpReq* client = keepClient(request);
   if (!client) return refuse(request, 503, "out of memory");
-  ((KeptRequest*)client)->answer = answer;
-  ((KeptRequest*)client)->lease = cvnServerRetain(request->server);
-  zfuture* task = zrtTaskSubmit(pool, answerKept, client, NULL);
+  KeptRequest* kept = (KeptRequest*)client;
+  kept->answer = answer;
+  kept->lease = cvnServerRetain(request->server); /* NULL when the server is stopping */
+  zfuture* task = kept->lease ? zrtTaskSubmit(pool, answerKept, kept, NULL) : NULL;
   if (!task) refuse(client, 503, "too busy"), letGo(client);
   zrtFutureDestroy(task);
   return CVN_TAKEOVER;
