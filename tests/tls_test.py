@@ -1,5 +1,6 @@
 """The TLS endpoints of servers, and their certificates."""
 import os
+import re
 import socket
 import ssl
 import unittest
@@ -92,6 +93,27 @@ class Tls(ReloadTest):
         ]:
             self.assertIn(message, old.get(f"/refresh?{name}").body)
         self.assertEqual(self.presented(), self.certificate("own"))
+
+    def test_a_certificate_that_browsers_refuse_is_named(self):
+        names = "-addext subjectAltName=DNS:a.test,DNS:*.a.test"
+        own = self.make_identity("own", f"ec -pkeyopt ec_paramgen_curve:P-256 {names}")
+        self.openssl("x509 -in own.crt -signkey own.key -days 0 -out old.crt")
+        hosts = [
+            {"name": "fine", "host": "A.test; www.a.test; localhost; 10.0.0.1; [::1]", **own},
+            {"name": "late", "host": "late.a.test", **own, "tls_cert": "old.crt"},
+            {"name": "swapped", "host": "b.a.test; b.test; c.test", **own},
+        ]
+        for host in hosts:
+            host["path"] = "www"
+        server = self.start_tls({"host": "x.test", **self.make_identity("x.test")}, hosts=hosts)
+        self.reload()
+        self.assertEqual(
+            re.findall(r"warning: (.*?)(?: \d+-\d\d-\d\d)?\n", server.output),
+            [
+                f"host 'late': the certificate in {self.folder}/old.crt expired on",
+                f"host 'swapped': the certificate in {self.folder}/own.crt isn't for 'b.test'",
+            ] * 2,
+        )
 
     def test_service_init_may_still_make_the_certificate(self):
         self.tls_port = self.reserve_port()

@@ -3,6 +3,8 @@
 #include "server/certificates/pem_identity.h"
 #include "server/certificates/secret_file.h"
 #include "server/certificates/stand_in.h"
+#include "zrt/time.h"
+#include "zrt/x509.h"
 
 namespace cvn {
 namespace {
@@ -13,6 +15,36 @@ cstr whyNoChain(std::string_view pem) {
   if (pem.find("-----BEGIN CERTIFICATE-----") != pem.npos) return "a certificate in it is damaged";
   return pem.find("PRIVATE KEY-----") != pem.npos ? "it holds a private key, and no certificate"
                                                   : "it holds no certificate in PEM form";
+}
+
+// Addresses and names such as "localhost" are for health checks and the like, over plain HTTP.
+bool isPublicName(std::string_view name) {
+  return name.find('.') != name.npos && name.find_first_not_of("0123456789.") != name.npos;
+}
+
+// What makes every browser refuse the certificate, which only its user would see.
+void warnOfRefusal(const CVN_HostInfo& host, zbytesview der) {
+  zx509cert leaf;
+  if (!zrtX509Parse(der.Data, der.Size, &leaf)) return;
+  ztime now = zrtNow();
+  if (!zrtX509ValidAt(&leaf, now)) {
+    bool expired = leaf.NotAfter < now;
+    char day[32] = "";
+    zrtTimeWrite(day, sizeof day, expired ? leaf.NotAfter : leaf.NotBefore, 0, strView("%F"));
+    std::printf("[cvn] warning: host '%s': the certificate in %s %s %s\n", host.Name, host.TlsCert,
+                expired ? "expired on" : "isn't valid before", day);
+  }
+  zx509gencursor names;
+  if (zrtX509SubjectAltName(&leaf, &names) != X509_VALUE) return;  // Made for trying out.
+  forEachDomain(host.Host ? host.Host : "", [&](std::string_view item) {
+    std::string_view name = domainIn(item);
+    if (!isPublicName(name) || zrtX509MatchHost(&leaf, strView(name), nullptr) != X509_DONE) {
+      return true;
+    }
+    std::printf("[cvn] warning: host '%s': the certificate in %s isn't for '%.*s'\n", host.Name,
+                host.TlsCert, int(name.size()), name.data());
+    return false;
+  });
 }
 
 // The one place where a host's identity comes from, at the start, in a reload and in a refresh.
@@ -40,7 +72,10 @@ tls::IdentityPtr loadIdentity(const CVN_HostInfo& host, Problem& problem) {
                          whyNoChain(asText(issuers.content)));
     }
   }
-  if (tls::IdentityPtr identity = makeIdentity(chain, key.text(), problem)) return identity;
+  if (tls::IdentityPtr identity = makeIdentity(chain, key.text(), problem)) {
+    warnOfRefusal(host, chain.certificates()[0]);
+    return identity;
+  }
   bool encrypted = key.text().find("ENCRYPTED") != std::string_view::npos;
   return problem.add(" (first certificate in %s, key %s%s)", host.TlsCert, host.TlsKey,
                      encrypted ? ", which is encrypted: 'openssl pkey' removes its password" : "");
