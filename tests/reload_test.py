@@ -310,7 +310,6 @@ class Reload(ReloadTest):
             ("/all", [web, own, {**spare, "path": "absent"}], "cannot open static root"),
             ("/all", [web, own, {"class": "tcp", "name": "t", "port": 1}], "requires devfile"),
             ("/all", [{**web, "devfile": "own.c"}, own], f"{self.folder}/own.c exports none"),
-            ("/all", [{**web, "devfile": ""}, own], "'default' would lose its RequestProc"),
             ("/all", [{**web, "hosts": [], "path": ""}, own], "would newly serve the folder"),
             ("/all", [{**web, "backlog": 7}, own], "immutable listener field 'backlog'"),
             ("/all", [{**web, "port_tls": taken}, own], "immutable listener field 'port_tls'"),

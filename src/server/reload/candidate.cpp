@@ -62,11 +62,9 @@ bool Candidate::keepsGuard(CVN_HostInfo& host, Problem& problem) const {
   }
   auto answers = [](const ScriptRef& script) { return script && script->entries.RequestProc; };
   ScriptRef script = retainScript(&host);
-  return answers(script) || !answers(retainScript(before)) ||
-         problem.set(
-             "host '%s' would lose its RequestProc, which may guard files: %s exports none;"
-             " restart if that is meant",
-             host.Name, script ? host.DevFile : "a host without a script");
+  return !script || answers(script) || !answers(retainScript(before)) ||  // Without any, as asked.
+         problem.set("host '%s' would lose its RequestProc, which may guard files: %s exports none",
+                     host.Name, host.DevFile);
 }
 
 bool Candidate::initialize(Problem& problem) {
