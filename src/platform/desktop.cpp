@@ -59,12 +59,10 @@ intptr_t startDownload(void*, void* download, void*) {
   return true;
 }
 
-// In the program that the user has for addresses of this kind: the browser, say, or for mailto: the
-// mail program. The page chooses the address, so nothing is opened by what lies there.
-void openOutside(const char* address) {
-  char* scheme = call<char*>("g_uri_parse_scheme", address);
-  void* program = scheme ? call<void*>("g_app_info_get_default_for_uri_scheme", scheme) : nullptr;
-  call("g_free", scheme);
+// In the program that the user has for addresses of this scheme. The page chooses the address, so
+// nothing is opened by what lies there.
+void launch(const char* scheme, const char* address) {
+  void* program = call<void*>("g_app_info_get_default_for_uri_scheme", scheme);
   if (!program) return;
   void* context =
       call<void*>("gdk_display_get_app_launch_context", call<void*>("gdk_display_get_default"));
@@ -80,12 +78,17 @@ void openOutside(const char* address) {
   call("g_object_unref", program);
 }
 
+// Programs for other schemes may trust what they are given, so a browser would ask first.
+void openOutside(std::string_view address) {
+  for (const char* scheme : {"http", "https", "mailto", "tel"}) {
+    if (address.substr(0, address.find(':')) == scheme) launch(scheme, address.data());
+  }
+}
+
 // For links to a new window, which there never is.
 void* openNewWindow(void*, void* action, void*) {
   void* request = call<void*>("webkit_navigation_action_get_request", action);
-  std::string_view address = call<const char*>("webkit_uri_request_get_uri", request);
-  bool isEmpty = address.starts_with("about:");  // For a script to write into.
-  if (!isEmpty) openOutside(address.data());
+  openOutside(call<const char*>("webkit_uri_request_get_uri", request));
   return nullptr;
 }
 
