@@ -128,11 +128,11 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   const zhttp1head* head = request->head;
   zstrview method = head->MethodCode == ZHTTP_METHOD_HEAD ? TEXT("GET") : head->Method;
   char* path = pathOf(request);
-  char* route = path ? zrtStrConcat(method, TEXT(path)) : NULL;
+  char* route = zrtStrConcat(method, TEXT(path));
   zstrview captures[4];
   zpatternmatch match;
   CVN_RequestResult result = CVN_FALLBACK; /* to the files in www */
-  if (route && zrtPatternMatch(routes, TEXT(route), captures, 4, &match) == ZPATTERN_MATCH) {
+  if (zrtPatternMatch(routes, TEXT(route), captures, 4, &match) == ZPATTERN_MATCH) {
     result = ((Handler)match.Value)(request, captures);
   }
   zrtFree(route);
@@ -145,14 +145,17 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 static char* pagePath;
 static ztime saved;
 
-static void reloadWhenSaved(ptr data) {
-  CVN_HostInfo* host = data;
+static bool lookWhenSaved(CVN_HostInfo* host) {
   zfileinfo script, html;
-  if (zrtPathStat(host->DevFile, true, &script) && zrtPathStat(pagePath, true, &html) &&
-      script.Changed + html.Changed != saved) {
-    if (saved) cvnReloadHost(host);
+  ztime before = saved;
+  if (zrtPathStat(host->DevFile, true, &script) && zrtPathStat(pagePath, true, &html)) {
     saved = script.Changed + html.Changed;
   }
+  return saved != before;
+}
+
+static void reloadWhenSaved(ptr host) {
+  if (lookWhenSaved(host)) cvnReloadHost(host);
   cvnTimerAfter(host, 200, reloadWhenSaved, host);
 }
 
@@ -202,21 +205,25 @@ static void openDatabases(CVN_HostInfo* host) {
 
 void ServiceInit(CVN_HostInfo* host) {
   pagePath = zrtPathWithName(host->DevFile, "page.html");
-  reloadWhenSaved(host); /* from before the page is read */
+  lookWhenSaved(host);
   page = openTemplate(host, pagePath);
   openDatabases(host);
   routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
 
   zvalue* handedOver = cvnSwapTake(host);
   int64 count = 0;
-  zrtValueGetInt(handedOver, &count);
+  zrtValueGetInt(zrtValueArrayGet(handedOver, 0), &count);
+  zrtValueGetInt(zrtValueArrayGet(handedOver, 1), &saved); /* What came later isn't in here yet. */
   zrtAtomic64Init(&visits, count);
   zrtValueRelease(handedOver);
+  cvnTimerAfter(host, 200, reloadWhenSaved, host);
 }
 
 /* A new version has compiled, and takes over unless its ServiceInit fails. */
 bool ServiceSwap(CVN_HostInfo* host, zvalue** handedOver) {
-  *handedOver = zrtValueInt(zrtAtomic64Load(&visits, ZMEMORY_RELAXED));
+  *handedOver = zrtValueArray();
+  zrtValueArrayAppendNew(*handedOver, zrtValueInt(zrtAtomic64Load(&visits, ZMEMORY_RELAXED)));
+  zrtValueArrayAppendNew(*handedOver, zrtValueInt(saved));
   return true;
 }
 

@@ -14,19 +14,19 @@
 /* ---- The request ---- */
 
 /* The path as the server looks for a file under it: /%70ictures//x, and http://host/pictures/x from
- * a proxy, are both /pictures/x. NULL for one that names no file. */
+ * a proxy, are both /pictures/x. Empty for one that can name no file. */
 static inline char* pathOf(CVN_HttpReq* request) {
   zstrview wire = request->target->Path;
   size_t size;
   bytes decoded = zrtPercentDecodeNew(wire.Size ? wire : TEXT("/"), &size);
   char* path = decoded ? zrtPathClean((zstrview){(cstr)decoded, size}, ZPATH_POSIX) : NULL;
   zrtFree(decoded);
-  return path;
+  return path ? path : zrtStrDup("");
 }
 
 static inline bool pathIs(CVN_HttpReq* request, const char* wanted) {
   char* path = pathOf(request);
-  bool same = path && zrtStrEqual(TEXT(path), TEXT(wanted));
+  bool same = zrtStrEqual(TEXT(path), TEXT(wanted));
   zrtFree(path);
   return same;
 }
@@ -35,8 +35,8 @@ static inline bool pathIs(CVN_HttpReq* request, const char* wanted) {
 static inline bool pathIsIn(CVN_HttpReq* request, const char* folder) {
   char* path = pathOf(request);
   zstrview top = zrtStrTrimRightSet(TEXT(folder), TEXT("/")), rest;
-  bool inside =
-      !path || (zrtStrCutPrefix(TEXT(path), top, &rest) && (rest.Size == 0 || rest.Data[0] == '/'));
+  bool inside = TEXT(path).Size == 0 || (zrtStrCutPrefix(TEXT(path), top, &rest) &&
+                                         (rest.Size == 0 || rest.Data[0] == '/'));
   zrtFree(path);
   return inside;
 }
