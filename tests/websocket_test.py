@@ -2,13 +2,16 @@
 import asyncio
 import random
 import ssl
+import time
 import unittest
 
 from websockets.exceptions import ConnectionClosed
 from websockets.legacy.client import connect  # The interface that versions 10 to 15 have.
 
-from harness import UPGRADE, Client, frame, request, upgrade
+from harness import UPGRADE, Client, eventually, frame, request, upgrade
 from reloading import ReloadTest, secure, trusting
+
+GOING_AWAY = b"\x88\x02\x03\xe9"
 
 SCRIPT = r"""
 #include <cvnbase.h>
@@ -162,8 +165,26 @@ class WebSockets(ReloadTest):
 
     def test_silent_connections_are_dropped_before_and_after_the_upgrade(self):
         server = self.serve(idle_timeout=500)
-        for client in [server.connect().send(b"GET"), server.connect().send(upgrade())]:
-            self.assertRaises(ConnectionResetError, client.rest)
+        self.assertEqual(server.connect().send(b"GET").rest(), b"")
+        client = server.connect().send(upgrade())
+        client.read()
+        self.assertEqual(client.rest(), b"\x81\x07default" + GOING_AWAY)
+
+    def test_a_stop_lets_slow_readers_have_all_that_was_sent_to_them(self):
+        server = self.serve_with_tls()
+        message = frame(0x82, bytes(60000))
+        clients = [server.connect(receive_buffer=4096),
+                   Client(self.tls_port, receive_buffer=4096, secure=secure())]
+        for client in clients:
+            client.send(upgrade() + message * 15 + frame(0x81, b"sent")).read()
+        eventually(lambda: server.output.count("> text of 4") == 2)
+        server.process.terminate()
+        server.wait_for("[cvn] stopping")
+        time.sleep(1)  # So that a stop that cuts them off has done so.
+        answers = (b"\x82\x7e" + message[2:4] + bytes(60000)) * 15 + b"\x81\x04sent"
+        for client in clients:
+            self.assertTrue(client.rest() == b"\x81\x07default" + answers + GOING_AWAY)
+        self.assertEqual(server.wait(), 0)
 
 
 if __name__ == "__main__":

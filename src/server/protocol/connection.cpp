@@ -9,14 +9,6 @@ namespace cvn {
 
 using namespace zrt;
 
-namespace {
-
-// How long a dismissed peer may take nothing of its response, in milliseconds. A slow reader does
-// so for seconds on end.
-constexpr uint64 kTakingTime = 10'000;
-
-}  // namespace
-
 struct Connection::Roster {
   static Roster& ofThisWorker() {
     thread_local constinit Roster roster;

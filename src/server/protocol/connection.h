@@ -25,6 +25,10 @@ class Connection : public Transport::Receiver {
   virtual ~Connection();
 
  protected:
+  // How long a dismissed peer may take nothing of what is left for it, in milliseconds. A slow
+  // reader does so for seconds on end.
+  static constexpr uint64 kTakingTime = 10'000;
+
   // On the transport's worker. It deletes itself when the stream has closed, and is dismissed after
   // its service's idleTimeout without a byte moving in either direction. A peer that then takes
   // nothing of what is left for it is cut off some seconds later.

@@ -73,6 +73,8 @@ struct zwsstream : zrt::net::WorkerObject, private zrt::websocket::Receiver::Lis
   virtual ztlsstream* tls() const = 0;
   // Bytes on their way to the wire.
   virtual size_t pending() const = 0;
+  // What the peer has yet to take.
+  size_t backlog() const;
 
  protected:
   virtual void abortTransport() = 0;
@@ -133,7 +135,6 @@ struct zwsstream : zrt::net::WorkerObject, private zrt::websocket::Receiver::Lis
   bool takeClose(ByteSpan payload);
   void failConnection(uint16 code);
   void endTransport();
-  size_t backlog() const;
   bool startCloseTimer(size_t backlog);
   void onTimer() override;
 

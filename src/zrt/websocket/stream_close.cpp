@@ -93,7 +93,6 @@ void zwsstream::endTransport() {
   if (startCloseTimer(backlog())) closeTransport();
 }
 
-// What the peer has yet to take.
 size_t zwsstream::backlog() const { return pending() + tcp().sentBytes() - tcp().deliveredBytes(); }
 
 bool zwsstream::startCloseTimer(size_t backlog) {

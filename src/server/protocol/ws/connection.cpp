@@ -3,6 +3,7 @@
 #include "server/protocol/http/request.h"
 #include "zrt/core/view.h"
 #include "zrt/http1_net.h"
+#include "zrt/websocket/stream.h"
 
 namespace cvn {
 namespace {
@@ -68,7 +69,7 @@ Verdict WsConnection::upgrade(zhttp1head& head) {
     opened_ = true;
     tell(&EntryPoints::WsOpen);
   } else {
-    dismiss();
+    zrtWsStreamAbort(stream_.get());
   }
   return Verdict::pass();
 }
@@ -80,6 +81,7 @@ bool WsConnection::attach(const zwsupgrade& agreed, size_t headSize) {
   config.MessageLimit = std::max<size_t>(service().messageLimit, config.MessageLimit);
   // Most clients send a message of any size as one frame.
   config.FrameLimit = std::min(config.MessageLimit, ZWS_FRAME_PAYLOAD_MAX);
+  config.CloseTimeout = kTakingTime * 1000;
   transport().detach();
   auto [tcp, tls] = transport().stream();
   stream_.reset(tcp ? zrtWsStreamAttach(tcp, headSize, &config, &kEvents, this)
@@ -107,9 +109,12 @@ bool WsConnection::respond(zhttpversion version, uint16 status,
   return room;
 }
 
+// The Close goes behind all that the script has sent. When called again, it no longer waits for the
+// answer of a client that has got everything.
 void WsConnection::dismiss() {
-  if (stream_) zrtWsStreamAbort(stream_.get());
-  transport().abort();
+  if (!stream_) return Connection::dismiss();
+  bool told = zrtWsStreamClose(stream_.get(), ZWS_CLOSE_GOING_AWAY, {}) == ZNET_RESULT_CLOSED;
+  if (told && stream_->backlog() == 0) transport().close();
 }
 
 // ---- Messages ----
