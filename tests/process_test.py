@@ -254,7 +254,7 @@ class Process(ServerTest):
         client = server.connect().send(request("/null"))
         self.assertEqual(server.wait(), -signal.SIGSEGV)
         client.close()
-        self.assertIn("code=0000000b thread=", server.output)
+        self.assertRegex(server.output, r"\[cvn\] crashed, and can't write .*\ncode=0000000b thread=")
 
     def test_only_a_later_signal_cuts_the_stop_short(self):
         self.write(

@@ -67,6 +67,8 @@ class Headless(AppTest):
             ("localhost", "http://other.test", 403),
             ("localhost", "null", 403),
             ("localhost", "null\r\nSec-Fetch-Site: same-origin", 200),
+            ("localhost", "\r\nSec-Fetch-Site: cross-site\r\nSec-Fetch-Dest: iframe", 403),
+            ("localhost", "\r\nSec-Fetch-Site: cross-site\r\nSec-Fetch-Dest: document", 200),
         ]:
             fields = f"Host: {host}\r\nOrigin: {origin}\r\n"
             answer = server.connect().send(request("/", fields=fields)).read()

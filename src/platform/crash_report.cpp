@@ -91,9 +91,9 @@ bool takesText(int console) {
   return poll(&interest, 1, 0) > 0;
 }
 
-void sayWhere(const CrashText& path) {
+void sayWhere(const char* words, const CrashText& path) {
   CrashText line;
-  line.add("[cvn] crashed, see ").add(path.data()).add("\n");
+  line.add("[cvn] crashed, ").add(words).add(path.data()).add("\n");
   if (takesText(STDERR_FILENO)) writeText(STDERR_FILENO, line);
 }
 
@@ -102,8 +102,9 @@ void report(const siginfo_t& fault, ucontext_t& context) {
   Descriptor file(open(path.data(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, 0600));
   int report = file.get();
   if (writeHead(report, fault, context.uc_mcontext)) {
-    sayWhere(path);
+    sayWhere("see ", path);
   } else {
+    sayWhere("and can't write ", path);
     report = STDERR_FILENO;
     writeHead(report, fault, context.uc_mcontext);
   }

@@ -27,12 +27,16 @@ bool isOwnName(string_view value, const VirtualHosts& hosts) {
 }
 
 // Every browser says for which page it asks, wherever that may matter. For a page that wants to
-// send no Referer, the origin of a form is "null".
+// send no Referer, the origin of a form is "null". Another site may have a link that leads here,
+// but not show a page of the app in its own, where the user would click on it unawares.
 bool isOwnPage(const zhttp1head& head, string_view origin, string_view host) {
+  string_view relation = valueOf(head, "Sec-Fetch-Site");
+  if (relation == "same-origin") return true;
+  bool isForeign = relation == "cross-site" || relation == "same-site";
+  if (isForeign && valueOf(head, "Sec-Fetch-Dest") != "document") return false;
   zstrview site;
-  return origin.empty() || valueOf(head, "Sec-Fetch-Site") == "same-origin" ||
-         (zrtStrCut(strView(origin), strView("://"), nullptr, &site) &&
-          ascii::equalFold(asText(site), host));
+  return origin.empty() || (zrtStrCut(strView(origin), strView("://"), nullptr, &site) &&
+                            ascii::equalFold(asText(site), host));
 }
 
 }  // namespace
@@ -57,7 +61,7 @@ bool welcomes(const CVN_ServerInfo& server, const VirtualHosts& hosts, Visitor v
   } else if (!isOwnName(host, hosts)) {
     stranger = host;
   } else if (!isOwnPage(head, origin, host)) {
-    stranger = origin;
+    stranger = origin.empty() ? "a page of another site" : origin;
   }
   if (!stranger.empty()) logStranger(server.Name, stranger);
   return stranger.empty();
