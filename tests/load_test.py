@@ -68,6 +68,8 @@ class Load(ServerTest):
         time.sleep(0.1)  # Clients who come with it may have been given to the same worker.
         for _ in range(20):
             self.assertEqual(server.get("/small").body, b"small")
+        # The first client's worker is not the one that runs the timers.
+        self.assertEqual(server.connect().send(request("/stream")).rest(), b"first second")
         server.process.terminate()
         self.assertEqual((server.wait(), hanging.rest()), (1, b""))
         said = "[cvn] a script doesn't return: ending without it\n[cvn] it is in "

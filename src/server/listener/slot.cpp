@@ -51,6 +51,7 @@ znetlistenconfig ListenerSlot::listenConfig(const CVN_ServerInfo& server, const 
   znetlistenconfig config;
   zrtNetListenConfigInit(&config);
   config.Address = address;
+  config.Affinity = 1;  // The first worker runs the scripts' timers, and a client may hold one up.
   config.Stream.ReadLimit = receiveLimit(server);
   config.Stream.ReadSize = std::min(config.Stream.ReadSize, config.Stream.ReadLimit);
   if (server.Backlog) config.Backlog = server.Backlog;
