@@ -70,6 +70,7 @@ class Load(ServerTest):
             self.assertEqual(server.get("/small").body, b"small")
         # The first client's worker is not the one that runs the timers.
         self.assertEqual(server.connect().send(request("/stream")).rest(), b"first second")
+        server.wait_for(f"[cvn] RequestProc of {PROBE} hasn't returned for ")
         server.process.terminate()
         self.assertEqual((server.wait(), hanging.rest()), (1, b""))
         said = "[cvn] a script doesn't return: ending without it\n[cvn] it is in "

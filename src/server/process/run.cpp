@@ -12,6 +12,7 @@
 #include "server/process/assembly.h"
 #include "server/process/freed_memory.h"
 #include "server/process/hang_guard.h"
+#include "server/process/hang_notice.h"
 #include "server/protocol/connection.h"
 #include "server/protocol/http/secret_files.h"
 #include "server/reload/coordinator.h"
@@ -24,7 +25,7 @@ using namespace zrt;
 // How long clients get to take what is queued for them.
 constexpr uint64 kGraceTime = 10'000'000;
 constexpr uint64 kReportInterval = 5'000'000;
-constexpr uint32 kMemoryInterval = 5;
+constexpr uint32 kCareInterval = 5;
 // How often those are let go who have got everything.
 constexpr uint64 kDropInterval = 500'000;
 
@@ -51,7 +52,11 @@ class Process {
       windows_.showSites();
       std::puts("[cvn] running, press Ctrl+C to stop");
       FreedMemory memory;
-      while (!platform::waitForStopSignal(kMemoryInterval)) memory.giveBack();
+      HangNotice hangs;
+      while (!platform::waitForStopSignal(kCareInterval)) {
+        memory.giveBack();
+        hangs.nameNewHangs(engine_);
+      }
       std::puts("[cvn] stopping");
       windows_.close();
     }

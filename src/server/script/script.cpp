@@ -119,7 +119,7 @@ ScriptRef retainScript(CVN_HostInfo* host) {
 
 bool findInScripts(const void* instruction, platform::CodePlace* place) {
   const LoadedCode* code = LoadedCode::findUnlocked(instruction);
-  return code && static_cast<const Script*>(code->owner)->lines_.find(instruction, place);
+  return code && static_cast<const Script*>(code->owner)->find(instruction, place);
 }
 
 }  // namespace cvn

@@ -25,6 +25,7 @@
 #include "zrt/core/fiber_local.h"
 #include "zrt/core/loaded_code.h"
 #include "zrt/core/ownership.h"
+#include "zrt/net/worker.h"
 
 namespace cvn {
 
@@ -68,7 +69,11 @@ class Script {
   template <class Procedure, class... Arguments>
   auto call(Procedure procedure, Arguments... arguments) {
     void*& slot = zrt::fiberLocal().runningScript;
-    zrt::Defer restore([&slot, outer = std::exchange(slot, this)] { slot = outer; });
+    auto* callee = znetworker::exchangeCallee(reinterpret_cast<const void*>(procedure));
+    zrt::Defer restore([&slot, callee, outer = std::exchange(slot, this)] {
+      slot = outer;
+      znetworker::exchangeCallee(callee);
+    });
     return procedure(arguments...);
   }
 
@@ -88,6 +93,10 @@ class Script {
   // On a network worker: whether a timer, or one of this worker's streams and UDP sockets, has a
   // procedure of this script still to call.
   bool isAwaitedHere() const;
+  // As long as the script lives.
+  bool find(const void* instruction, zrt::platform::CodePlace* place) const {
+    return lines_.find(instruction, place);
+  }
 
   CVN_HostInfo* const host;  // Must outlive the script.
   EntryPoints entries{};
@@ -95,7 +104,6 @@ class Script {
 
  private:
   friend void releaseScript(Script*);
-  friend bool findInScripts(const void* instruction, zrt::platform::CodePlace* place);
   friend zvalue* ::cvnSwapTake(CVN_HostInfo*);
   friend void ::cvnInitFail(CVN_HostInfo*, cstr, ...);
 

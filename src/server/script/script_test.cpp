@@ -74,10 +74,11 @@ TEST_F(ScriptHost, CodeLivesUntilTheLastReferenceGoes) {
 TEST_F(ScriptHost, UnitRunsOnceAndOnlyAfterInit) {
   ScriptRef discarded = load(kLifeCycle), script = load();
   EXPECT_EQ(script->number, discarded->number + 1);
-  discarded->call([&] {
-    script->initialize(problem);
-    EXPECT_EQ(Script::running(), discarded.get());
-  });
+  auto start = +[](Script* other, Problem* problem) {
+    other->initialize(*problem);
+    return Script::running();
+  };
+  EXPECT_EQ(discarded->call(start, script.get(), &problem), discarded.get());
   EXPECT_FALSE(Script::running());
   discarded.reset();
   script->finish();

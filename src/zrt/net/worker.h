@@ -59,6 +59,16 @@ struct znetworker {
   // Whether a new client had better go to another worker. Never so for the calling one.
   bool isHeldUp() const { return !isCurrent() && turnTime() > kLongTurn; }
 
+  // Tells other threads which procedure the calling worker is about to call. Returns what it told
+  // before, to go back to. Does nothing on a thread that is no worker.
+  static const void* exchangeCallee(const void* callee) {
+    if (!current_) return nullptr;
+    const void* outer = current_->callee();
+    current_->callee_.store(callee, std::memory_order_relaxed);
+    return outer;
+  }
+  const void* callee() const { return callee_.load(std::memory_order_relaxed); }
+
   // The system's id of the thread, from any other; 0 when it doesn't run.
   uint32 threadId() const { return threadId_; }
 
@@ -147,6 +157,7 @@ struct znetworker {
   std::atomic<bool> running_ = false, stopping_ = false, sleeping_ = false;
   std::atomic<uint32> threadId_ = 0;
   std::atomic<uint64> turnBegan_ = 0;  // 0 while it polls or doesn't run.
+  std::atomic<const void*> callee_ = nullptr;
   std::atomic<bool> parked_ = false;  // Touches no work until it has been through a mutation scope.
   std::atomic<bool> portLent_ = false;
   zrt::net::PostList posts_, commands_;
