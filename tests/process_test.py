@@ -227,13 +227,13 @@ class Process(ServerTest):
     def test_a_crash_leaves_a_private_report(self):
         script = PROJECT / "tests/probe.c"
         lines = script.read_text().splitlines()
+        program = shutil.copy(BUILD / "cvn", self.folder)
+        self.configure(devfile=str(script))
         for target, function, statement in [
             ("/null", "RequestProc", '"/null"'),
             ("/overflow", "overflow", "overflow(frame)"),
             ("/nowhere", "RequestProc", "qsort("),
         ]:
-            program = shutil.copy(BUILD / "cvn", self.folder)
-            self.configure(devfile=str(script))
             server = self.launch(program=program, cwd=self.folder).wait_for("[cvn] running")
             client = server.connect().send(request(target))
             self.assertEqual(server.wait(), -signal.SIGSEGV)
