@@ -44,9 +44,7 @@ constinit LineLimit gAcceptFailures(1), gHandshakeFailures(8), gFallbacks(8), gM
 
 void logAcceptFailure(const zerror* error) {
   if (!gAcceptFailures.admits()) return;
-  zrt::IsolateError isolated;
-  zrtSetError(error);
-  std::printf("[cvn] a client can't get in: %s\n", describeError().text());
+  std::printf("[cvn] a client can't get in: %s\n", describeError(error).text());
 }
 
 void logHandshakeFailure(const zerror* error) {

@@ -40,6 +40,9 @@ class Program {
   std::optional<zrt::file::Draft> draft_;
 };
 
+// What to warn of in a file that is packed, or null.
+cstr remarkOn(std::string_view name, std::string_view content);
+
 // False after a refusal.
 bool build(cstr site, cstr output);
 
