@@ -103,7 +103,8 @@ class Issuance {
       return flow::kFinalize.wrapAs(ZERR_INTERNAL, "acme issue csr build failed");
     }
     bool accepted = submit(order.finalizeUrl, payload.view());
-    // Even if not: when an answer is lost, the next one says that it's too late to finalize.
+    // The order is polled even after a refusal: when an answer was lost, the next one says that
+    // it's too late to finalize.
     ErrorPtr refusal(zrtTakeError());
     order = poll(client_, orderUrl_);
     if (order.is("valid")) return true;

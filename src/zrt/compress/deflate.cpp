@@ -21,20 +21,16 @@ constexpr Outlet::Errors kOutletErrors = {{kDeflateErrors, ZDEFLATE_ERROR_LIMIT,
 // No flags, no time, an unknown system.
 constexpr uint8 kGzipHeader[] = {0x1F, 0x8B, Z_DEFLATED, 0, 0, 0, 0, 0, 0, 0xFF};
 
-Failed refuse(cstr operation, cstr message) {
-  return kDeflateErrors.fail(ZERR_ARGUMENT, ZDEFLATE_ERROR_ARGUMENT, operation, message);
-}
-
 Failed failState(cstr operation, cstr message) {
   return kDeflateErrors.fail(ZERR_STATE, ZDEFLATE_ERROR_STATE, operation, message);
 }
 
 bool checkEncoder(const zdeflate* encoder, cstr operation) {
-  return encoder || refuse(operation, "Deflate encoder is null");
+  return encoder || kDeflateErrors.refuse(operation, "Deflate encoder is null");
 }
 
 bool checkConfigRange(const zdeflateconfig* config, cstr operation) {
-  return areUsable({config}) || refuse(operation, "Deflate config range is invalid");
+  return areUsable({config}) || kDeflateErrors.refuse(operation, "Deflate config range is invalid");
 }
 
 Effort effortOf(const zdeflateconfig& config) {
@@ -149,7 +145,7 @@ bool zrtDeflateWrite(zdeflate* encoder, zbytesview input, zdeflateflush flush,
                      zdeflateoutputproc output, ptr data) {
   constexpr cstr kOperation = "write-deflate";
   if (!encoder || !isValid(input) || uint32(flush) > ZDEFLATE_FLUSH_FINISH) {
-    return refuse(kOperation, "Deflate encoder, input view or Flush is invalid");
+    return kDeflateErrors.refuse(kOperation, "Deflate encoder, input view or Flush is invalid");
   }
   if (encoder->phase != Phase::kReady) {
     return failState(kOperation, "Deflate encoder is busy or already terminal");
@@ -170,7 +166,7 @@ uint64 zrtDeflateOutputSize(const zdeflate* encoder) {
 
 bytes zrtDeflateAll(zbytesview input, const zdeflateconfig* config, size_t* size) {
   if (!areUsable({input, size})) {
-    return refuse("deflate-all", "Deflate input view or output length is invalid");
+    return kDeflateErrors.refuse("deflate-all", "Deflate input view or output length is invalid");
   }
   Owned<zdeflate> encoder(zrtDeflateCreate(config));
   return collect(size, [&](zdeflateoutputproc output, ptr data) {

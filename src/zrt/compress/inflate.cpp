@@ -18,20 +18,16 @@ constexpr Outlet::Errors kOutletErrors = {
     {kInflateErrors, ZINFLATE_ERROR_OUTPUT, "write-inflate-output"},
     "Inflate output callback stopped decoding"};
 
-Failed refuse(cstr operation, cstr message) {
-  return kInflateErrors.fail(ZERR_ARGUMENT, ZINFLATE_ERROR_ARGUMENT, operation, message);
-}
-
 Failed failState(cstr operation, cstr message) {
   return kInflateErrors.fail(ZERR_STATE, ZINFLATE_ERROR_STATE, operation, message);
 }
 
 bool checkDecoder(const zinflate* decoder, cstr operation) {
-  return decoder || refuse(operation, "Inflate decoder is null");
+  return decoder || kInflateErrors.refuse(operation, "Inflate decoder is null");
 }
 
 bool checkConfigRange(const zinflateconfig* config, cstr operation) {
-  return areUsable({config}) || refuse(operation, "Inflate config range is invalid");
+  return areUsable({config}) || kInflateErrors.refuse(operation, "Inflate config range is invalid");
 }
 
 bool checkConfig(const zinflateconfig& config, cstr operation) {
@@ -168,7 +164,7 @@ bool zrtInflateWrite(zinflate* decoder, zbytesview input, bool final, zinflateou
                      ptr data) {
   constexpr cstr kOperation = "write-inflate";
   if (!decoder || !isValid(input)) {
-    return refuse(kOperation, "Inflate decoder or input view is invalid");
+    return kInflateErrors.refuse(kOperation, "Inflate decoder or input view is invalid");
   }
   if (decoder->phase != Phase::kReady) {
     return failState(kOperation, "Inflate decoder is busy or already terminal");
@@ -189,7 +185,7 @@ uint64 zrtInflateOutputSize(const zinflate* decoder) {
 
 bytes zrtInflateAll(zbytesview input, const zinflateconfig* config, size_t* size) {
   if (!areUsable({input, size})) {
-    return refuse("inflate-all", "Inflate input view or output length is invalid");
+    return kInflateErrors.refuse("inflate-all", "Inflate input view or output length is invalid");
   }
   Owned<zinflate> decoder(zrtInflateCreate(config));
   return collect(size, [&](zinflateoutputproc output, ptr data) {

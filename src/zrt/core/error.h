@@ -65,6 +65,10 @@ struct ErrorDomain {
 
   [[gnu::cold]] Failed fail(zerrkind kind, int32 code, cstr operation, cstr message,
                             cstr data = nullptr) const;
+  // A refused argument has the code 1 in every domain.
+  Failed refuse(cstr operation, cstr message) const {
+    return fail(ZERR_ARGUMENT, 1, operation, message);
+  }
   // The kind follows from the errno value.
   [[gnu::cold]] Failed failSystem(int32 code, cstr operation, int systemCode, cstr message) const;
   // True for the system code 0, else failSystem: `return kErrors.check(platform::call(), …);`
@@ -87,7 +91,7 @@ struct ErrorDomain {
 struct Call {
   constexpr Call(ErrorDomain domain, int32 code, cstr operation)
       : domain(domain), code(code), operation(operation) {}
-  // For errors that name their own codes. A refused argument has the code 1 in every domain.
+  // For errors that name their own codes, but for that of a refused argument.
   constexpr Call(ErrorDomain domain, cstr operation) : Call(domain, 1, operation) {}
 
   Failed fail(zerrkind kind, cstr message) const { return fail(kind, code, message); }

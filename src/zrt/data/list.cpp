@@ -41,7 +41,7 @@ struct Check {
     return holds || kErrors.fail(ZERR_STATE, ZLIST_ERROR_STATE, operation, message);
   }
   bool given(const void* argument, cstr message) const {
-    return argument || kErrors.fail(ZERR_ARGUMENT, ZLIST_ERROR_ARGUMENT, operation, message);
+    return argument || kErrors.refuse(operation, message);
   }
   bool node(const zlistnode* node) const { return given(node, "the node is null"); }
   bool iterator(const zlistiter* iterator) const { return given(iterator, "the iterator is null"); }

@@ -273,7 +273,7 @@ zhttp1bodystatus zrtHttp1BodyRead(zhttp1body* body, zbytesview input, bool end, 
   if (info) *info = {};
   if (!body || !consumed || !data || !isValid(input)) {
     if (body) body->State = kFailed;
-    report(badArgument("Body Reader, input or output is invalid"), "read-http1-body", info);
+    report(refuse("Body Reader, input or output is invalid"), "read-http1-body", info);
     return ZHTTP1_BODY_ERROR;
   }
   Read read{*body, asText(input), end, *data, info};

@@ -28,7 +28,7 @@ bool zrtHttp1RequestBodyPlan(const zhttp1head* head, zhttp1bodyplan* plan) {
   auto fail = [](const Fault& fault) { return report(fault, "plan-http1-request-body"); };
   if (plan) *plan = {};
   if (!plan || !isParsed(head, ZHTTP_REQUEST)) {
-    return fail(badArgument("request Header or Body Plan is invalid"));
+    return fail(refuse("request Header or Body Plan is invalid"));
   }
   if (hasBothLengths(*head)) {
     return fail(malformed(ZHTTP1_ERROR_TRANSFER_LENGTH,
@@ -48,7 +48,7 @@ bool zrtHttp1ResponseBodyPlan(const zhttp1head* head, zstrview requestMethod,
   zhttpmethod method = zrtHttpMethodParse(requestMethod);
   if (plan) *plan = {};
   if (!plan || method == ZHTTP_METHOD_INVALID || !isParsed(head, ZHTTP_RESPONSE)) {
-    return fail(badArgument("response Header, method or Body Plan is invalid"));
+    return fail(refuse("response Header, method or Body Plan is invalid"));
   }
   uint16 status = head->Status;
   if (status == 101 && !(head->Flags & ZHTTP1_UPGRADE)) {

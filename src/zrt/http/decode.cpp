@@ -23,10 +23,6 @@ constexpr compress::Outlet::Errors kOutletErrors = {
     {kErrors, ZHTTP_DECODE_ERROR_OUTPUT, "write-http-decode-output"},
     "HTTP decode output callback stopped decoding"};
 
-Failed refuse(cstr operation, cstr message) {
-  return kErrors.fail(ZERR_ARGUMENT, ZHTTP_DECODE_ERROR_ARGUMENT, operation, message);
-}
-
 Failed failState(cstr operation, cstr message) {
   return kErrors.fail(ZERR_STATE, ZHTTP_DECODE_ERROR_STATE, operation, message);
 }
@@ -40,7 +36,8 @@ struct Plan {
 
   bool takeConfig(const zhttpdecodeconfig* given, cstr operation) {
     if (!given) return true;
-    if (!areUsable({given})) return refuse(operation, "HTTP decode config range is invalid");
+    if (!areUsable({given}))
+      return kErrors.refuse(operation, "HTTP decode config range is invalid");
     config = loadUnaligned(given);
     bool valid = config.GzipHeaderLimit >= compress::kGzipFixedHeaderSize &&
                  config.MaxCodings >= 1 && config.MaxCodings <= ZHTTP_CONTENT_CODINGS_MAX &&
@@ -139,14 +136,14 @@ namespace {
 
 bool checkDecoder(const zhttpdecode* decoder, cstr operation) {
   return (areUsable({decoder}) && decoder->tag == kLiveTag) ||
-         refuse(operation, "HTTP decoder range is invalid");
+         kErrors.refuse(operation, "HTTP decoder range is invalid");
 }
 
 void initConfig(zhttpdecodeconfig* target, uint64 outputLimit) {
   zhttpdecodeconfig config = kDefaults;
   config.OutputLimit = outputLimit;
   if (areUsable({target})) return storeUnaligned(target, config);
-  refuse("initialize-http-decode-config", "HTTP decode config is null");
+  kErrors.refuse("initialize-http-decode-config", "HTTP decode config is null");
 }
 
 }  // namespace
@@ -188,7 +185,7 @@ bool zrtHttpDecodeWrite(zhttpdecode* decoder, zbytesview input, bool final,
   if (!checkDecoder(decoder, kWrite)) return false;
   if (!isValid(input)) {
     if (decoder->phase != Phase::kBusy) decoder->phase = Phase::kFailed;
-    return refuse(kWrite, "HTTP decode input range is invalid");
+    return kErrors.refuse(kWrite, "HTTP decode input range is invalid");
   }
   if (decoder->phase != Phase::kReady) {
     return failState(kWrite, "HTTP decoder is busy or already terminal");

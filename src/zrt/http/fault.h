@@ -25,7 +25,7 @@ constexpr Fault overLimit(zhttp1error code, cstr message, uint64 offset = 0, uin
   return {code, ZERR_RANGE, message, offset, line};
 }
 
-constexpr Fault badArgument(cstr message, uint64 offset = 0) {
+constexpr Fault refuse(cstr message, uint64 offset = 0) {
   return {ZHTTP1_ERROR_ARGUMENT, ZERR_ARGUMENT, message, offset};
 }
 

@@ -275,7 +275,7 @@ zhttp1status parseHead(zhttpkind kind, zbytesview input, zhttp1head* head,
     cstr operation = kind == ZHTTP_REQUEST ? "parse-http1-request" : "parse-http1-response";
     return report(fault, operation, info).as(ZHTTP1_ERROR);
   };
-  constexpr Fault kBadStorage = badArgument("HTTP/1 input, Head or field storage is invalid");
+  constexpr Fault kBadStorage = refuse("HTTP/1 input, Head or field storage is invalid");
   if (info) *info = {};
   if (!head) return fail(kBadStorage);
   bool limitsReadable = !given || Argument(given).valid();
@@ -283,9 +283,9 @@ zhttp1status parseHead(zhttpkind kind, zbytesview input, zhttp1head* head,
   const zhttp1head empty{.Fields = head->Fields, .FieldCapacity = head->FieldCapacity};
   *head = empty;
   if (!isValid(input) || (!head->Fields && head->FieldCapacity)) return fail(kBadStorage);
-  if (!limitsReadable) return fail(badArgument("HTTP/1 limits storage is invalid"));
+  if (!limitsReadable) return fail(refuse("HTTP/1 limits storage is invalid"));
   if (limits.MaxHead < 4 || !limits.MaxStartLine || !limits.MaxFieldLine) {
-    return fail(badArgument("HTTP/1 limits are invalid"));
+    return fail(refuse("HTTP/1 limits are invalid"));
   }
 
   HeadParser parser(asText(input), limits);

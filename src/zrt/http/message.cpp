@@ -33,7 +33,7 @@ struct MessageParse {
     *info = {};
     if (!message || (!message->Head.Fields && message->Head.FieldCapacity) ||
         (!message->Trailers && message->TrailerCapacity)) {
-      return fail(badArgument("HTTP/1 Message or descriptor storage is invalid"), *info);
+      return fail(refuse("HTTP/1 Message or descriptor storage is invalid"), *info);
     }
     const zhttp1message empty{
         .Head = {.Fields = message->Head.Fields, .FieldCapacity = message->Head.FieldCapacity},
@@ -142,7 +142,7 @@ bool zrtHttp1MessageBodyCopy(const zhttp1message* message, void* data, size_t ca
   const Output output{"copy-http1-message-body", data, capacity, size};
   if (!size || !isConsistent(message)) {
     if (size) storeUnaligned(size, 0);
-    return report(badArgument("HTTP/1 Message or output size is invalid"), output.operation);
+    return report(refuse("HTTP/1 Message or output size is invalid"), output.operation);
   }
   if (!output.prepare(message->BodyBytes, {message->Wire})) return false;
   if (!data) return true;

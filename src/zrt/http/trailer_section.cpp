@@ -86,7 +86,7 @@ zhttp1status zrtHttp1TrailersParse(zbytesview input, zhttpfield* trailers, size_
   if (info) *info = {};
   if (!isValid(input) || (!trailers && capacity) || !bytes || !count ||
       (limits && !Argument(limits).valid())) {
-    return report(badArgument("trailer input, output or limits are invalid"), kOperation, info)
+    return report(refuse("trailer input, output or limits are invalid"), kOperation, info)
         .as(ZHTTP1_ERROR);
   }
   return parseTrailers(asText(input), trailers, capacity,

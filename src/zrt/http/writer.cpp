@@ -14,7 +14,7 @@ constexpr Fault unwritable(zhttp1error code, cstr message, uint64 index = 0) {
 }
 
 Fault checkFields(const zhttpfield* fields, size_t count) {
-  if (!Argument::views(fields, count).valid()) return badArgument("HTTP/1 field array is invalid");
+  if (!Argument::views(fields, count).valid()) return refuse("HTTP/1 field array is invalid");
   for (size_t i = 0; i < count; ++i) {
     if (!isToken(asText(fields[i].Name))) {
       return unwritable(ZHTTP1_ERROR_FIELD_NAME, "HTTP/1 output field name is invalid", i);
@@ -28,20 +28,20 @@ Fault checkFields(const zhttpfield* fields, size_t count) {
 
 Fault checkOutput(const Output& output, size_t needed, Arguments views, Fields fields) {
   Argument size(output.size), fieldMemory = Argument::views(fields.data(), fields.size());
-  if (!size.valid()) return badArgument("HTTP/1 output size range is invalid");
+  if (!size.valid()) return refuse("HTTP/1 output size range is invalid");
   for (const Argument& view : views) {
     if (view.overlaps(size)) {
-      return badArgument("HTTP/1 output size overlaps an input view", &view - views.begin());
+      return refuse("HTTP/1 output size overlaps an input view", &view - views.begin());
     }
   }
-  if (fieldMemory.overlaps(size)) return badArgument("HTTP/1 output size overlaps the field array");
+  if (fieldMemory.overlaps(size)) return refuse("HTTP/1 output size overlaps the field array");
   if (!output.data) {
-    return output.capacity ? badArgument("HTTP/1 null output has nonzero capacity") : Fault{};
+    return output.capacity ? refuse("HTTP/1 null output has nonzero capacity") : Fault{};
   }
 
   Argument written(output.data, std::min(output.capacity, needed));
   if (!written.valid() || written.overlaps(size) || fieldMemory.overlaps(written)) {
-    return badArgument("HTTP/1 output range or alias is invalid");
+    return refuse("HTTP/1 output range or alias is invalid");
   }
   if (output.capacity < needed) {
     storeUnaligned(output.size, needed);
@@ -49,7 +49,7 @@ Fault checkOutput(const Output& output, size_t needed, Arguments views, Fields f
   }
   for (const Argument& view : views) {
     if (view.overlaps(written)) {
-      return badArgument("HTTP/1 output overlaps an input view", &view - views.begin());
+      return refuse("HTTP/1 output overlaps an input view", &view - views.begin());
     }
   }
   return {};
@@ -159,7 +159,7 @@ bool zrtHttp1ChunkLineWrite(uint64 chunkSize, zstrview extensions, void* data, s
 bool zrtHttp1ChunkWrite(zbytesview chunk, void* data, size_t capacity, size_t* size) {
   const Output output{"write-http1-chunk", data, capacity, size};
   if (!isValid(chunk)) {
-    return report(badArgument("HTTP/1 chunk data view is invalid"), output.operation);
+    return report(refuse("HTTP/1 chunk data view is invalid"), output.operation);
   }
   auto emit = [&](ByteWriter& sink) {
     if (chunk.Size == 0) return;
@@ -174,7 +174,7 @@ bool zrtHttp1ChunkEndWrite(const zhttpfield* trailers, size_t count, void* data,
                            size_t* size) {
   const Output output{"write-http1-chunk-end", data, capacity, size};
   if (!trailers && count) {
-    return report(badArgument("HTTP/1 trailer array is null"), output.operation);
+    return report(refuse("HTTP/1 trailer array is null"), output.operation);
   }
   if (!zrtHttpTrailerSectionValid(trailers, count)) {
     return report(unwritable(ZHTTP1_ERROR_FORBIDDEN_TRAILER,

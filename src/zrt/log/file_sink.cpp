@@ -33,7 +33,7 @@ class FileSink final : public SerialSink {
  private:
   bool writeAlone(const zlogrecord& record) override {
     if (!format(record)) return false;
-    // Again if somebody else had rotated it, and filled the new one, too.
+    // One rotation may not do: another process may have rotated the file and filled the new one.
     for (int tries = 0; tries < 2 && needsRotation(); ++tries) {
       // A file that grows too large is better than a lost record.
       IsolateError isolated;

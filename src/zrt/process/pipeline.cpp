@@ -15,10 +15,6 @@ constexpr Options kDefaults{.Deadline = ZRT_DEADLINE_NEVER,
                             .StdoutLimit = ZPROCESS_CAPTURE_LIMIT_DEFAULT,
                             .StderrLimit = ZPROCESS_CAPTURE_LIMIT_DEFAULT};
 
-Failed refuse(cstr operation, cstr message) {
-  return kErrors.fail(ZERR_ARGUMENT, ZPROCESS_ERROR_ARGUMENT, operation, message);
-}
-
 bool areValid(const auto& options) {
   return isValid(options.Input) && uint32(options.Overflow) <= ZPROCESS_OVERFLOW_KEEP_LAST;
 }
@@ -52,7 +48,7 @@ bool runWithoutInput(zprocessconfig& config, zprocessresult* result) {
 }  // namespace
 
 bool zrtProcessRunOptionsInit(zprocessrunoptions* options) {
-  if (!options) return refuse("run.config", "process run options output is null");
+  if (!options) return kErrors.refuse("run.config", "process run options output is null");
   *options = kDefaults<zprocessrunoptions>;
   return true;
 }
@@ -60,7 +56,7 @@ bool zrtProcessRunOptionsInit(zprocessrunoptions* options) {
 bool zrtProcessRun(const zprocessconfig* config, const zprocessrunoptions* options,
                    zprocessresult* result) {
   if (result) *result = kEmptyResult;
-  if (!config || !result) return refuse("run", "process run argument is null");
+  if (!config || !result) return kErrors.refuse("run", "process run argument is null");
   if (!options) options = &kDefaults<zprocessrunoptions>;
   if (!areValid(*options)) {
     return kErrors.fail(ZERR_VALUE, ZPROCESS_ERROR_CONFIG, "run.config",
@@ -112,7 +108,7 @@ void zrtProcessResultUnit(zprocessresult* result) {
 }
 
 bool zrtProcessPipelineOptionsInit(zprocesspipelineoptions* options) {
-  if (!options) return refuse("pipeline.config", "pipeline options output is null");
+  if (!options) return kErrors.refuse("pipeline.config", "pipeline options output is null");
   *options = kDefaults<zprocesspipelineoptions>;
   return true;
 }
@@ -122,7 +118,7 @@ bool zrtProcessPipeline(const zprocessconfig* configs, size_t count,
   constexpr Call kConfig{kErrors, ZPROCESS_ERROR_CONFIG, "pipeline.config"};
   if (result) *result = kEmptyPipelineResult;
   if (!configs || !result || count == 0 || count == SIZE_MAX) {
-    return refuse("pipeline", "pipeline stages or result are invalid");
+    return kErrors.refuse("pipeline", "pipeline stages or result are invalid");
   }
   if (!options) options = &kDefaults<zprocesspipelineoptions>;
   if (!areValid(*options)) return kConfig.fail(ZERR_VALUE, "pipeline options are invalid");

@@ -9,10 +9,6 @@ namespace {
 
 constexpr uint32 kLargestTerminalSize = 32767;
 
-Failed refuse(cstr operation, cstr message) {
-  return kErrors.fail(ZERR_ARGUMENT, ZPROCESS_ERROR_ARGUMENT, operation, message);
-}
-
 bool isStream(zprocessstream stream) { return uint32(stream) <= ZPROCESS_STDERR; }
 
 void letGo(zprocess* process) {
@@ -131,7 +127,7 @@ zerror* zrtProcessError(const zprocess* process) {
 }
 
 bool zrtProcessStatus(const zprocess* process, zprocessstatus* status) {
-  if (!process || !status) return refuse("status", "process status argument is null");
+  if (!process || !status) return kErrors.refuse("status", "process status argument is null");
   if (zrtProcessState(process) == ZPROCESS_RUNNING) {
     return kErrors.fail(ZERR_STATE, ZPROCESS_ERROR_WAIT, "status", "process is still running");
   }
@@ -141,25 +137,26 @@ bool zrtProcessStatus(const zprocess* process, zprocessstatus* status) {
 
 int64 zrtProcessRead(zprocess* process, zprocessstream stream, ptr data, size_t size) {
   if (!process || !data || !isStream(stream) || stream == ZPROCESS_STDIN) {
-    return refuse("read", "process read argument is invalid").as(-1);
+    return kErrors.refuse("read", "process read argument is invalid").as(-1);
   }
   return size ? process->ends[stream].read(data, size) : 0;
 }
 
 int64 zrtProcessWrite(zprocess* process, const void* data, size_t size) {
-  if (!process || !data) return refuse("write", "process write argument is invalid").as(-1);
+  if (!process || !data) return kErrors.refuse("write", "process write argument is invalid").as(-1);
   return size ? process->ends[ZPROCESS_STDIN].write(data, size) : 0;
 }
 
 bool zrtProcessClose(zprocess* process, zprocessstream stream) {
-  if (!process || !isStream(stream)) return refuse("close", "process close argument is invalid");
+  if (!process || !isStream(stream))
+    return kErrors.refuse("close", "process close argument is invalid");
   return kErrors.check(process->ends[stream].close(), ZPROCESS_ERROR_CLOSE, "close",
                        "process pipe could not be closed");
 }
 
 bool zrtProcessResize(zprocess* process, uint32 columns, uint32 rows) {
   constexpr Call kResize{kErrors, ZPROCESS_ERROR_TERMINAL, "terminal.resize"};
-  if (!process) return refuse(kResize.operation, "process is null");
+  if (!process) return kErrors.refuse(kResize.operation, "process is null");
   if (!process->hasTerminal) {
     return kResize.fail(ZERR_STATE, "process is not attached to a terminal");
   }
@@ -188,12 +185,13 @@ zwaitresult zrtProcessWaitUntil(zprocess* process, zdeadline deadline) {
 }
 
 zwaitresult zrtProcessWaitUntilCancel(zprocess* process, zdeadline deadline, zcancel* cancel) {
-  if (!process) return refuse(cancel ? "wait.cancel" : "wait", "process is null").as(ZWAIT_ERROR);
+  if (!process)
+    return kErrors.refuse(cancel ? "wait.cancel" : "wait", "process is null").as(ZWAIT_ERROR);
   return waitUntil(*process, deadline, cancel);
 }
 
 zfuture* zrtProcessWaitAsync(zprocess* process) {
-  if (!process) return refuse("wait.async", "process is null");
+  if (!process) return kErrors.refuse("wait.async", "process is null");
   // Made beforehand, because that can't be done under the mutex. Only the first is used.
   async::FuturePair pair;
   Owned<zprocessstatus> snapshot(new (onHeap()) zprocessstatus);

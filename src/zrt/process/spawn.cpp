@@ -137,7 +137,7 @@ bool start(const zprocessconfig& config, zprocess& process) {
 
 ProcessPtr spawn(const zprocessconfig* config, bool reapLater) {
   if (!config) {
-    return kErrors.fail(ZERR_ARGUMENT, ZPROCESS_ERROR_ARGUMENT, "spawn", "process config is null");
+    return kErrors.refuse("spawn", "process config is null");
   }
   if (!checkCommand(*config) || !checkEnvironment(*config) || !checkStreams(*config)) {
     return nullptr;
@@ -158,8 +158,7 @@ using namespace zrt::process;
 
 bool zrtProcessConfigInit(zprocessconfig* config) {
   if (!config) {
-    return kErrors.fail(ZERR_ARGUMENT, ZPROCESS_ERROR_ARGUMENT, "config.init",
-                        "process config output is null");
+    return kErrors.refuse("config.init", "process config output is null");
   }
   *config = {.InheritEnv = true, .NewGroup = true, .Columns = 120, .Rows = 30};
   return true;
@@ -173,8 +172,7 @@ bool zrtProcessShellConfigInit(zprocessconfig* config, cstr command) {
 }
 
 zprocessio zrtProcessFile(zfile* file) {
-  if (!file)
-    kErrors.fail(ZERR_ARGUMENT, ZPROCESS_ERROR_ARGUMENT, "file", "process file is invalid");
+  if (!file) kErrors.refuse("file", "process file is invalid");
   return {ZPROCESS_IO_HANDLE, file ? zrtFileNative(file) : -1};
 }
 

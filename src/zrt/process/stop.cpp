@@ -19,7 +19,7 @@ int send(zprocess& process, zprocessstop step) {
 
 bool request(zprocess* process, zprocessstop step, cstr operation, cstr failure) {
   if (!process) {
-    return kErrors.fail(ZERR_ARGUMENT, ZPROCESS_ERROR_ARGUMENT, "stop", "process is null");
+    return kErrors.refuse("stop", "process is null");
   }
   return kErrors.check(send(*process, step), ZPROCESS_ERROR_SIGNAL, operation, failure);
 }

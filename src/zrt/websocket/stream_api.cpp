@@ -8,13 +8,9 @@ namespace {
 
 constexpr cstr kSendMessage = "send-websocket-message";
 
-Failed refuse(cstr operation, cstr message) {
-  return Call{kStreamErrors, operation}.refuse(message);
-}
-
 bool checkRange(const zwsstream* stream, cstr operation) {
   return Region(stream, sizeof *stream).valid() ||
-         refuse(operation, "WebSocket connection range is invalid");
+         kStreamErrors.refuse(operation, "WebSocket connection range is invalid");
 }
 
 // For the queries that take null calmly.
@@ -101,8 +97,8 @@ bool zrtWsStreamPaused(const zwsstream* stream) {
 
 bool zrtWsStreamDeflate(const zwsstream* stream, zwsdeflate* deflate) {
   if (!areUsable({stream}, {deflate})) {
-    return refuse("query-websocket-deflate",
-                  "WebSocket connection or disjoint Deflate output is invalid");
+    return kStreamErrors.refuse("query-websocket-deflate",
+                                "WebSocket connection or disjoint Deflate output is invalid");
   }
   if (stream->config().DeflateEnabled) storeUnaligned(deflate, stream->config().Deflate);
   return stream->config().DeflateEnabled;
@@ -110,8 +106,8 @@ bool zrtWsStreamDeflate(const zwsstream* stream, zwsdeflate* deflate) {
 
 bool zrtWsStreamCloseInfo(const zwsstream* stream, zwsstreamclose* info) {
   if (!areUsable({stream}, {info})) {
-    return refuse("query-websocket-close",
-                  "WebSocket connection or disjoint Close output is invalid");
+    return kStreamErrors.refuse("query-websocket-close",
+                                "WebSocket connection or disjoint Close output is invalid");
   }
   storeUnaligned(info, stream->closeInfo());
   return true;
@@ -178,13 +174,13 @@ znetresult zrtWsStreamSendCompressed(zwsstream* stream, zwsopcode opcode, zbytes
 znetresult zrtWsStreamSendRef(zwsstream* stream, zwsopcode opcode, const znetref* source) {
   constexpr cstr kOperation = "send-websocket-ref";
   if (!areUsable({source}, {stream})) {
-    return refuse(kOperation, "WebSocket connection or reference range is invalid")
+    return kStreamErrors.refuse(kOperation, "WebSocket connection or reference range is invalid")
         .as(ZNET_RESULT_ERROR);
   }
   znetref ref = loadUnaligned(source);
   if (ref.Size == 0 || !ref.Release || !areUsable({{ref.Data, ref.Size}}, {stream})) {
-    return refuse(kOperation,
-                  "WebSocket reference is incomplete, empty, or overlaps its connection")
+    return kStreamErrors
+        .refuse(kOperation, "WebSocket reference is incomplete, empty, or overlaps its connection")
         .as(ZNET_RESULT_ERROR);
   }
   return checkWorker(stream, kOperation) ? stream->sendBorrowed(opcode, ref) : ZNET_RESULT_ERROR;

@@ -16,33 +16,34 @@ class CertificateParser {
       return false;
     }
     if (!whole.split(tbs, algorithm, signature)) {
-      return failPeer(X509_ERROR_CERTIFICATE,
-                      "Certificate must contain exactly TBS, algorithm and signature", whole);
+      return malformed(X509_ERROR_CERTIFICATE,
+                       "Certificate must contain exactly TBS, algorithm and signature", whole);
     }
     cert_.Raw = whole.Raw;
     if (!readTbs(tbs) || !readAlgorithm(op_, algorithm, cert_.SignatureAlgorithm)) return false;
     if (!sameBytes(algorithm.Raw, cert_.TbsSignature.Raw)) {
-      return failPeer(X509_ERROR_ALGORITHM, "TBS and outer signature AlgorithmIdentifier differ",
-                      algorithm);
+      return malformed(X509_ERROR_ALGORITHM, "TBS and outer signature AlgorithmIdentifier differ",
+                       algorithm);
     }
     return signature.asWholeBytes(cert_.Signature) ||
-           failPeer(X509_ERROR_SIGNATURE,
-                    "certificate signature must be a nonempty octet-aligned BIT STRING", signature);
+           malformed(X509_ERROR_SIGNATURE,
+                     "certificate signature must be a nonempty octet-aligned BIT STRING",
+                     signature);
   }
 
  private:
-  X509Failed failPeer(zx509error code, cstr message, const Der& at) const {
-    return op_.failPeer(code, message, at.Raw);
+  X509Failed malformed(zx509error code, cstr message, const Der& at) const {
+    return op_.malformed(code, message, at.Raw);
   }
 
   bool readTbs(const Der& tbs) {
     if (!tbs.is(kSequence)) {
-      return failPeer(X509_ERROR_CERTIFICATE, "TBSCertificate must be a DER sequence", tbs);
+      return malformed(X509_ERROR_CERTIFICATE, "TBSCertificate must be a DER sequence", tbs);
     }
     DerReader fields(tbs);
     auto take = [&](Der& field) {
       return fields.next(field) ||
-             failPeer(X509_ERROR_CERTIFICATE, "TBSCertificate is missing a required field", tbs);
+             malformed(X509_ERROR_CERTIFICATE, "TBSCertificate is missing a required field", tbs);
     };
     Der serial, algorithm, issuer, validity, subject, keyInfo;
     zx509pubkey key;
@@ -60,8 +61,8 @@ class CertificateParser {
     cert_.Subject = subject.Raw;
     cert_.SubjectPublicKeyInfo = keyInfo.Raw;
     return !subject.empty() || hasCriticalAltNames() ||
-           failPeer(X509_ERROR_NAME, "empty certificate subject requires a nonempty critical SAN",
-                    subject);
+           malformed(X509_ERROR_NAME, "empty certificate subject requires a nonempty critical SAN",
+                     subject);
   }
 
   bool readVersion(DerReader& fields) {
@@ -70,23 +71,23 @@ class CertificateParser {
     if (!fields.next(constructed(0), field)) return true;
     uint64 number;
     if (!field.unwrap(integer) || !integer.asUnsigned(number) || (number != 1 && number != 2)) {
-      return failPeer(X509_ERROR_VERSION, "explicit certificate version must be v2 or v3", field);
+      return malformed(X509_ERROR_VERSION, "explicit certificate version must be v2 or v3", field);
     }
     cert_.Version = zx509version(number + 1);
     return !fields.done() ||
-           op_.failPeer(X509_ERROR_CERTIFICATE, "TBSCertificate ends after its version");
+           op_.malformed(X509_ERROR_CERTIFICATE, "TBSCertificate ends after its version");
   }
 
   bool readValidity(const Der& validity) {
     Der from, until;
     if (!validity.split(from, until)) {
-      return failPeer(X509_ERROR_TIME, "certificate validity must contain exactly two times",
-                      validity);
+      return malformed(X509_ERROR_TIME, "certificate validity must contain exactly two times",
+                       validity);
     }
     if (!readTime(op_, from, cert_.NotBefore) || !readTime(op_, until, cert_.NotAfter))
       return false;
     return cert_.NotBefore <= cert_.NotAfter ||
-           failPeer(X509_ERROR_TIME, "certificate notAfter precedes notBefore", validity);
+           malformed(X509_ERROR_TIME, "certificate notAfter precedes notBefore", validity);
   }
 
   bool readOptionalFields(DerReader& fields) {
@@ -94,8 +95,8 @@ class CertificateParser {
     for (Der field; fields.next(field); previous = field.Tag.Number) {
       uint32 number = field.Tag.Number;
       if (field.Tag.Class != ZASN1_CONTEXT || number <= previous || number > 3) {
-        return failPeer(X509_ERROR_CERTIFICATE,
-                        "TBSCertificate optional fields are unknown or out of order", field);
+        return malformed(X509_ERROR_CERTIFICATE,
+                         "TBSCertificate optional fields are unknown or out of order", field);
       }
       if (!readOptionalField(field)) return false;
     }
@@ -117,11 +118,11 @@ class CertificateParser {
 
   bool readUniqueId(const Der& field, zbytesview& bits, uint8& unusedBits, cstr misplaced) {
     if (field.Tag.Constructed || cert_.Version == X509_VERSION_1) {
-      return failPeer(X509_ERROR_VERSION, misplaced, field);
+      return malformed(X509_ERROR_VERSION, misplaced, field);
     }
     if (!isContentOf(kBitString, field.Value)) {
-      return failPeer(X509_ERROR_CERTIFICATE,
-                      "certificate unique identifier is not a canonical BIT STRING", field);
+      return malformed(X509_ERROR_CERTIFICATE,
+                       "certificate unique identifier is not a canonical BIT STRING", field);
     }
     bits = bitsOf(field.Value);
     unusedBits = unusedBitsOf(field.Value);
@@ -130,12 +131,12 @@ class CertificateParser {
 
   bool readExtensions(const Der& field) {
     if (!field.Tag.Constructed || cert_.Version != X509_VERSION_3) {
-      return failPeer(X509_ERROR_VERSION, "extensions require a v3 explicit encoding", field);
+      return malformed(X509_ERROR_VERSION, "extensions require a v3 explicit encoding", field);
     }
     Der list;
     if (!field.unwrap(list) || !list.is(kSequence)) {
-      return failPeer(X509_ERROR_EXTENSION,
-                      "extensions field must explicitly wrap one DER sequence", field);
+      return malformed(X509_ERROR_EXTENSION,
+                       "extensions field must explicitly wrap one DER sequence", field);
     }
     cert_.Extensions = list.Raw;
     return checkExtensions(op_, list);
@@ -160,11 +161,11 @@ using namespace zrt::x509;
 
 bool zrtX509Parse(const void* data, size_t size, zx509cert* output) {
   zbytesview der{static_cast<cbytes>(data), size};
-  if (!hasBytes(der) || !output) return badArgument();
+  if (!hasBytes(der) || !output) return refuse();
   return publish(output, [&](zx509cert& cert) { return CertificateParser(der, cert).parse(); });
 }
 
 bool zrtX509ValidAt(const zx509cert* cert, ztime time) {
-  if (!cert) return badArgument();
+  if (!cert) return refuse();
   return cert->NotBefore <= time && time <= cert->NotAfter;
 }

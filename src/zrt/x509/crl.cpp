@@ -11,21 +11,21 @@ bool readEntry(const DerCall& op, const Der& value, zx509crlversion version, zx5
   DerReader fields(value);
   Der serial, date, extensions{};
   if (!value.is(kSequence) || !fields.next(serial) || !fields.next(date)) {
-    return op.failPeer(X509_ERROR_CRL_ENTRY,
-                       "CRL entry must contain a serial number and revocation time", value.Raw);
+    return op.malformed(X509_ERROR_CRL_ENTRY,
+                        "CRL entry must contain a serial number and revocation time", value.Raw);
   }
   if (!readSerial(op, serial, entry.Serial) || !readTime(op, date, entry.RevokedAt)) return false;
   if (fields.next(extensions)) {
     if (version != X509_CRL_VERSION_2) {
-      return op.failPeer(X509_ERROR_VERSION, "CRL entry extensions require a v2 CRL",
-                         extensions.Raw);
+      return op.malformed(X509_ERROR_VERSION, "CRL entry extensions require a v2 CRL",
+                          extensions.Raw);
     }
     if (!checkExtensions(op, extensions)) return false;
   }
   entry.Raw = value.Raw;
   entry.Extensions = extensions.Raw;
   return fields.done() ||
-         op.failPeer(X509_ERROR_CRL_ENTRY, "CRL entry contains trailing fields", value.Raw);
+         op.malformed(X509_ERROR_CRL_ENTRY, "CRL entry contains trailing fields", value.Raw);
 }
 
 class CrlParser {
@@ -39,33 +39,33 @@ class CrlParser {
       return false;
     }
     if (!whole.split(tbs, algorithm, signature)) {
-      return failPeer(X509_ERROR_CRL,
-                      "CertificateList must contain exactly TBS, algorithm and signature", whole);
+      return malformed(X509_ERROR_CRL,
+                       "CertificateList must contain exactly TBS, algorithm and signature", whole);
     }
     crl_.Raw = whole.Raw;
     if (!readTbs(tbs) || !readAlgorithm(op_, algorithm, crl_.SignatureAlgorithm)) return false;
     if (!sameBytes(algorithm.Raw, crl_.TbsSignature.Raw)) {
-      return failPeer(X509_ERROR_ALGORITHM,
-                      "TBS and outer CRL signature AlgorithmIdentifier differ", algorithm);
+      return malformed(X509_ERROR_ALGORITHM,
+                       "TBS and outer CRL signature AlgorithmIdentifier differ", algorithm);
     }
     return signature.asWholeBytes(crl_.Signature) ||
-           failPeer(X509_ERROR_SIGNATURE,
-                    "CRL signature must be a nonempty octet-aligned BIT STRING", signature);
+           malformed(X509_ERROR_SIGNATURE,
+                     "CRL signature must be a nonempty octet-aligned BIT STRING", signature);
   }
 
  private:
-  X509Failed failPeer(zx509error code, cstr message, const Der& at) const {
-    return op_.failPeer(code, message, at.Raw);
+  X509Failed malformed(zx509error code, cstr message, const Der& at) const {
+    return op_.malformed(code, message, at.Raw);
   }
 
   bool readTbs(const Der& tbs) {
     if (!tbs.is(kSequence) || tbs.empty()) {
-      return failPeer(X509_ERROR_CRL, "TBSCertList is not a nonempty DER sequence", tbs);
+      return malformed(X509_ERROR_CRL, "TBSCertList is not a nonempty DER sequence", tbs);
     }
     DerReader fields(tbs);
     auto take = [&](Der& field) {
       return fields.next(field) ||
-             failPeer(X509_ERROR_CRL, "TBSCertList is missing a required field", tbs);
+             malformed(X509_ERROR_CRL, "TBSCertList is missing a required field", tbs);
     };
     Der algorithm, issuer, thisUpdate, extra;
     bool complete = readVersion(fields) &&                                                  //
@@ -77,8 +77,8 @@ class CrlParser {
     crl_.Tbs = tbs.Raw;
     crl_.Issuer = issuer.Raw;
     return !fields.next(extra) ||
-           failPeer(X509_ERROR_CRL,
-                    "TBSCertList optional fields are unknown, out of order or trailing", extra);
+           malformed(X509_ERROR_CRL,
+                     "TBSCertList optional fields are unknown, out of order or trailing", extra);
   }
 
   bool readVersion(DerReader& fields) {
@@ -86,10 +86,10 @@ class CrlParser {
     Der field;
     if (!fields.next(kInteger, field)) return true;
     if (uint64 number; !field.asUnsigned(number) || number != 1) {
-      return failPeer(X509_ERROR_VERSION, "an encoded CRL version must be v2", field);
+      return malformed(X509_ERROR_VERSION, "an encoded CRL version must be v2", field);
     }
     crl_.Version = X509_CRL_VERSION_2;
-    return !fields.done() || op_.failPeer(X509_ERROR_CRL, "TBSCertList ends after its version");
+    return !fields.done() || op_.malformed(X509_ERROR_CRL, "TBSCertList ends after its version");
   }
 
   bool readNextUpdate(DerReader& fields) {
@@ -99,7 +99,7 @@ class CrlParser {
     if (!crl_.HasNextUpdate) return true;
     return readTime(op_, field, crl_.NextUpdate) &&
            (crl_.NextUpdate >= crl_.ThisUpdate ||
-            failPeer(X509_ERROR_TIME, "CRL nextUpdate precedes thisUpdate", field));
+            malformed(X509_ERROR_TIME, "CRL nextUpdate precedes thisUpdate", field));
   }
 
   bool readEntries(DerReader& fields) {
@@ -111,19 +111,20 @@ class CrlParser {
     for (Der value; entries.next(value);) {
       if (!readEntry(op_, value, crl_.Version, entry)) return false;
     }
-    return !list.empty() || failPeer(X509_ERROR_CRL_ENTRY,
-                                     "an encoded revokedCertificates list must not be empty", list);
+    return !list.empty() ||
+           malformed(X509_ERROR_CRL_ENTRY, "an encoded revokedCertificates list must not be empty",
+                     list);
   }
 
   bool readExtensions(DerReader& fields) {
     Der field, list;
     if (!fields.next(constructed(0), field)) return true;
     if (crl_.Version != X509_CRL_VERSION_2) {
-      return failPeer(X509_ERROR_VERSION, "CRL extensions require a v2 CRL", field);
+      return malformed(X509_ERROR_VERSION, "CRL extensions require a v2 CRL", field);
     }
     if (!field.unwrap(list) || !list.is(kSequence)) {
-      return failPeer(X509_ERROR_EXTENSION,
-                      "CRL extensions must explicitly wrap one Extensions sequence", field);
+      return malformed(X509_ERROR_EXTENSION,
+                       "CRL extensions must explicitly wrap one Extensions sequence", field);
     }
     crl_.Extensions = list.Raw;
     return checkExtensions(op_, list);
@@ -141,20 +142,20 @@ using namespace zrt::x509;
 
 bool zrtX509CrlParse(const void* data, size_t size, zx509crl* output) {
   zbytesview der{static_cast<cbytes>(data), size};
-  if (!hasBytes(der) || !output) return badArgument();
+  if (!hasBytes(der) || !output) return refuse();
   return publish(output, [&](zx509crl& crl) { return CrlParser(der, crl).parse(); });
 }
 
 bool zrtX509CrlValidAt(const zx509crl* crl, ztime time) {
-  if (!crl) return badArgument();
+  if (!crl) return refuse();
   return crl->ThisUpdate <= time && (!crl->HasNextUpdate || time <= crl->NextUpdate);
 }
 
 bool zrtX509CrlEntryInit(const zx509crl* crl, zx509crlcursor* cursor) {
-  if (!crl || !cursor || !isValid(crl->Revoked)) return badArgument();
+  if (!crl || !cursor || !isValid(crl->Revoked)) return refuse();
   Der list{};
   if (crl->Revoked.Size != 0 && !(DerReader(crl->Revoked).last(list) && list.is(kSequence))) {
-    return DerCall{"x509-crl-entry-init"}.failPeer(
+    return DerCall{"x509-crl-entry-init"}.malformed(
         X509_ERROR_CRL_ENTRY, "revokedCertificates view is not one DER sequence");
   }
   *cursor = {list.cursor(), crl->Version};
@@ -169,7 +170,7 @@ zx509result zrtX509CrlEntryRead(zx509crlcursor* cursor, zx509crlentry* output) {
 }
 
 zx509result zrtX509CrlFind(const zx509crl* crl, zbytesview serial, zx509crlentry* output) {
-  if (!hasBytes(serial)) return badArgument();
+  if (!hasBytes(serial)) return refuse();
   zx509crlcursor entries;
   if (!zrtX509CrlEntryInit(crl, &entries)) return X509_ERROR;
   return findIn(entries, zrtX509CrlEntryRead, [&](const zx509crlentry& entry) {
@@ -180,5 +181,5 @@ zx509result zrtX509CrlFind(const zx509crl* crl, zbytesview serial, zx509crlentry
 }
 
 zx509result zrtX509CrlRevokes(const zx509crl* crl, const zx509cert* cert, zx509crlentry* entry) {
-  return cert ? zrtX509CrlFind(crl, cert->Serial, entry) : badArgument();
+  return cert ? zrtX509CrlFind(crl, cert->Serial, entry) : refuse();
 }

@@ -35,16 +35,16 @@ constexpr ExtensionRule kEntryIssuer{oid::kCertificateIssuer, "x509-crl-entry-is
                                      "Certificate Issuer must be critical"};
 
 bool checkFreshest(const zx509crl& crl, zx509distributioncursor points) {
-  auto failPeer = [](cstr message) {
-    return DerCall{kFreshest.operation}.failPeer(kFreshest.code, message);
+  auto malformed = [](cstr message) {
+    return DerCall{kFreshest.operation}.malformed(kFreshest.code, message);
   };
   zbytesview base;
   zx509result isDelta = zrtX509CrlDeltaBase(&crl, &base);
-  if (isDelta == X509_VALUE) return failPeer("FreshestCRL must not appear in a delta CRL");
+  if (isDelta == X509_VALUE) return malformed("FreshestCRL must not appear in a delta CRL");
   return isDelta == X509_DONE &&
          forAll(points, zrtX509DistributionRead, [&](const zx509distributionpoint& point) {
            return (!point.HasReasons && !point.HasIssuer) ||
-                  failPeer("CRL FreshestCRL points may contain only a distribution name");
+                  malformed("CRL FreshestCRL points may contain only a distribution name");
          });
 }
 
@@ -80,7 +80,7 @@ zx509result zrtX509CrlIssuingPoint(const zx509crl* crl, zx509issuingpoint* point
 }
 
 zx509result zrtX509CrlFreshest(const zx509crl* crl, zx509distributioncursor* output) {
-  if (!output) return badArgument();
+  if (!output) return refuse();
   zx509distributioncursor points;
   zx509result found = readValue(crl, kFreshest, zrtX509DistributionInit, &points);
   if (found != X509_VALUE) return found;
@@ -102,7 +102,7 @@ zx509result zrtX509CrlEntryIssuer(const zx509crlentry* entry, zx509gencursor* is
 }
 
 bool zrtX509CrlNumberParse(zbytesview der, zbytesview* number) {
-  if (!number) return badArgument();
+  if (!number) return refuse();
   constexpr DerCall op{kNumber.operation};
   Der value;
   return op.parse(der, value, X509_ERROR_CRL_NUMBER,
@@ -113,7 +113,7 @@ bool zrtX509CrlNumberParse(zbytesview der, zbytesview* number) {
 }
 
 bool zrtX509CrlReasonParse(zbytesview der, zx509crlreason* reason) {
-  if (!reason) return badArgument();
+  if (!reason) return refuse();
   constexpr DerCall op{"x509-crl-reason"};
   Der value;
   if (!op.parse(der, value, X509_ERROR_CRL_REASON,
@@ -121,14 +121,14 @@ bool zrtX509CrlReasonParse(zbytesview der, zx509crlreason* reason) {
     return false;
   }
   if (!value.is(universal(ZASN1_ENUMERATED)) || !isReason(value.Value)) {
-    return op.failPeer(X509_ERROR_CRL_REASON, "CRLReason contains an undefined protocol value");
+    return op.malformed(X509_ERROR_CRL_REASON, "CRLReason contains an undefined protocol value");
   }
   *reason = zx509crlreason(value.Value.Data[0]);
   return true;
 }
 
 bool zrtX509CrlInvalidityDateParse(zbytesview der, ztime* output) {
-  if (!output) return badArgument();
+  if (!output) return refuse();
   const DerCall op{"x509-crl-invalidity-date", der};
   Der value;
   if (!op.parse(der, value, X509_ERROR_CRL_INVALIDITY_DATE,
@@ -136,7 +136,7 @@ bool zrtX509CrlInvalidityDateParse(zbytesview der, ztime* output) {
     return false;
   }
   bool valid = (value.is(universal(ZASN1_GENERALIZED_TIME)) ||
-                op.failPeer(X509_ERROR_TIME, "X.509 field must use GeneralizedTime", value.Raw)) &&
+                op.malformed(X509_ERROR_TIME, "X.509 field must use GeneralizedTime", value.Raw)) &&
                publish(output, [&](ztime& time) { return readTime(op, value, time); });
   return valid || op.wrapAs(ZERR_PROTOCOL, X509_ERROR_CRL_INVALIDITY_DATE,
                             "InvalidityDate is not a valid GeneralizedTime");

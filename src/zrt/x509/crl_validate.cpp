@@ -210,7 +210,7 @@ zx509result belongTogether(const zx509crlvalid& base, const zx509crlvalid& delta
 using namespace zrt::x509;
 
 void zrtX509CrlConfigInit(zx509crlconfig* config) {
-  if (!config) return void(badArgument());
+  if (!config) return void(refuse());
   *config = {.Time = zrtNow(), .Flags = kAllRequirements};
 }
 
@@ -229,14 +229,14 @@ bool zrtX509CrlValidate(const zx509crl* crl, const zx509cert* issuer, const zx50
   zx509crlconfig defaults;
   zrtX509CrlConfigInit(&defaults);
   if (!config) config = &defaults;
-  if (!crl || !issuer || !output || !areValidFlags(config->Flags)) return badArgument();
+  if (!crl || !issuer || !output || !areValidFlags(config->Flags)) return refuse();
   return publish(output, [&](zx509crlvalid& valid) {
     return CrlValidator(*crl, *issuer, *config, valid).validate();
   });
 }
 
 bool zrtX509CrlSetInit(zx509crlset* set, const zx509crlvalid* base, const zx509crlvalid* delta) {
-  if (!set || !isFilled(base) || !isFilled(delta)) return badArgument();
+  if (!set || !isFilled(base) || !isFilled(delta)) return refuse();
   if (base->Delta || !base->HasNumber || !delta->Delta || !delta->HasNumber ||
       !hasBytes(delta->BaseNumber)) {
     return failPeer("CRL set requires numbered complete and delta CRLs", X509_ERROR_CRL_DELTA);

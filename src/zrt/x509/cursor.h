@@ -9,7 +9,7 @@ namespace zrt::x509 {
 // wrap the error.
 template <class Item>
 zx509result advance(auto* cursor, Item* output, auto parse, auto malformed) {
-  if (!cursor || !output) return badArgument();
+  if (!cursor || !output) return refuse();
   zdercursor rest = cursor->Items;
   Der value;
   zderresult result = zrtDerRead(&rest, &value);
@@ -44,7 +44,7 @@ zx509result findIn(Cursor cursor, zx509result (*read)(Cursor*, Item*), auto test
 template <class Item>
 [[nodiscard]] bool checkList(const DerCall& op, const Der& list, auto parse, zx509error code,
                              cstr message) {
-  if (list.empty()) return op.failPeer(code, message);
+  if (list.empty()) return op.malformed(code, message);
   zdercursor cursor = list.cursor();
   for (Der value; !zrtDerDone(&cursor);) {
     Item item{};

@@ -20,7 +20,7 @@ X509Failed DerCall::fail(zerrkind kind, zx509error code, cstr message) const {
   return {Call::fail(kind, code, message)};
 }
 
-X509Failed DerCall::failPeer(zx509error code, cstr message, zbytesview at) const {
+X509Failed DerCall::malformed(zx509error code, cstr message, zbytesview at) const {
   return {domain.fail(ZERR_PROTOCOL, code, operation, message, Offset(at, object).text)};
 }
 
@@ -29,12 +29,12 @@ X509Failed DerCall::wrapAs(zerrkind kind, zx509error code, cstr message, zbytesv
 }
 
 bool DerCall::parse(zbytesview der, Der& value, zx509error code, cstr message) const {
-  if (!isValid(der)) return badArgument();
+  if (!isValid(der)) return x509::refuse();
   return parseDer(der, value) || wrapAs(ZERR_PROTOCOL, code, message);
 }
 
 bool DerCall::parseSequence(zbytesview der, Der& value, zx509error code, cstr message) const {
-  return parse(der, value, code, message) && (value.is(kSequence) || failPeer(code, message));
+  return parse(der, value, code, message) && (value.is(kSequence) || malformed(code, message));
 }
 
 }  // namespace zrt::x509

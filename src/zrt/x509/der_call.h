@@ -15,7 +15,7 @@ struct X509Failed : Failed {
   constexpr operator zx509result() const { return X509_ERROR; }
 };
 
-inline X509Failed badArgument() { return {zrt::fail(ZERR_ARGUMENT)}; }
+inline X509Failed refuse() { return {zrt::fail(ZERR_ARGUMENT)}; }
 
 // A call that reads DER. Its errors tell the offset of the bytes `at` fault.
 struct DerCall : Call {
@@ -23,7 +23,9 @@ struct DerCall : Call {
       : Call(kErrors, operation), object(object) {}
 
   [[gnu::cold]] X509Failed fail(zerrkind kind, zx509error code, cstr message) const;
-  [[gnu::cold]] X509Failed failPeer(zx509error code, cstr message, zbytesview at = {}) const;
+  // What was read is wrong. It may be the operator's own file, so nobody is blamed.
+  [[gnu::cold]] X509Failed malformed(zx509error code, cstr message, zbytesview at = {}) const;
+  X509Failed failPeer(zx509error code, cstr message) const { return malformed(code, message); }
   [[gnu::cold]] X509Failed wrapAs(zerrkind kind, zx509error code, cstr message,
                                   zbytesview at = {}) const;
 

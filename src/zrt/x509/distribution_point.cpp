@@ -17,8 +17,8 @@ bool readReasons(const DerCall& op, const Der& field, uint16& reasons) {
   bool valid = !field.Tag.Constructed && (content.Size == 2 || content.Size == 3) &&
                isContentOf(kBitString, content) && endsInSetBit(content) &&
                (reasons = namedBitsOf(content)) <= kNamedBits;
-  return valid || op.failPeer(X509_ERROR_DISTRIBUTION_POINT,
-                              "ReasonFlags has an invalid tag, length or named-bit encoding");
+  return valid || op.malformed(X509_ERROR_DISTRIBUTION_POINT,
+                               "ReasonFlags has an invalid tag, length or named-bit encoding");
 }
 
 // A SET under another tag, which the validation of DER has therefore not seen to be in order.
@@ -36,7 +36,7 @@ bool isRelativeName(const Der& choice) {
 bool readName(const DerCall& op, const Der& field, zx509distributionname& name) {
   constexpr cstr kInvalid = "DistributionPointName has an invalid choice or relative name";
   Der choice;
-  if (!field.unwrap(choice)) return op.failPeer(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+  if (!field.unwrap(choice)) return op.malformed(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
   if (choice.is(constructed(X509_DISTRIBUTION_FULL_NAME))) {
     name = {X509_DISTRIBUTION_FULL_NAME, choice.Raw, choice.Value};
     return readGeneralNames(op, choice, name.FullNames) ||
@@ -44,12 +44,12 @@ bool readName(const DerCall& op, const Der& field, zx509distributionname& name) 
   }
   name = {X509_DISTRIBUTION_RELATIVE_NAME, choice.Raw, choice.Value};
   return (choice.is(constructed(X509_DISTRIBUTION_RELATIVE_NAME)) && isRelativeName(choice)) ||
-         op.failPeer(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+         op.malformed(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
 }
 
 bool readPoint(const DerCall& op, const Der& value, zx509distributionpoint& point) {
   constexpr cstr kInvalid = "DistributionPoint is empty, reasons-only, malformed or out of order";
-  if (!value.is(kSequence)) return op.failPeer(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+  if (!value.is(kSequence)) return op.malformed(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
   DerReader fields(value);
   Der name, reasons, issuer;
   point.Raw = value.Raw;
@@ -62,13 +62,13 @@ bool readPoint(const DerCall& op, const Der& value, zx509distributionpoint& poin
     return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_DISTRIBUTION_POINT, kInvalid);
   }
   return (fields.done() && (point.HasName || point.HasIssuer)) ||
-         op.failPeer(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
+         op.malformed(X509_ERROR_DISTRIBUTION_POINT, kInvalid);
 }
 
 bool readIssuingPoint(const DerCall& op, const Der& value, zx509issuingpoint& point) {
   constexpr cstr kInvalid = "IssuingDistributionPoint has invalid fields, defaults or scope";
   if (!value.is(kSequence) || value.empty())
-    return op.failPeer(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
+    return op.malformed(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
   DerReader fields(value);
   bool allTrue = true;  // DER leaves out a flag that is false.
   auto flag = [&](uint32 number) {
@@ -91,7 +91,7 @@ bool readIssuingPoint(const DerCall& op, const Der& value, zx509issuingpoint& po
   int kinds =
       point.OnlyUserCertificates + point.OnlyCaCertificates + point.OnlyAttributeCertificates;
   return (fields.done() && allTrue && kinds <= 1) ||
-         op.failPeer(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
+         op.malformed(X509_ERROR_CRL_ISSUING_POINT, kInvalid);
 }
 
 }  // namespace
@@ -100,7 +100,7 @@ bool readIssuingPoint(const DerCall& op, const Der& value, zx509issuingpoint& po
 using namespace zrt::x509;
 
 bool zrtX509DistributionPointParse(zbytesview der, zx509distributionpoint* output) {
-  if (!output) return badArgument();
+  if (!output) return refuse();
   constexpr DerCall op{"x509-distribution-point"};
   Der value;
   return op.parse(der, value, X509_ERROR_DISTRIBUTION_POINT,
@@ -109,7 +109,7 @@ bool zrtX509DistributionPointParse(zbytesview der, zx509distributionpoint* outpu
 }
 
 bool zrtX509IssuingPointParse(zbytesview der, zx509issuingpoint* output) {
-  if (!output) return badArgument();
+  if (!output) return refuse();
   constexpr DerCall op{"x509-crl-issuing-point"};
   Der value;
   return op.parse(der, value, X509_ERROR_CRL_ISSUING_POINT,
@@ -118,7 +118,7 @@ bool zrtX509IssuingPointParse(zbytesview der, zx509issuingpoint* output) {
 }
 
 bool zrtX509DistributionInit(zbytesview der, zx509distributioncursor* cursor) {
-  if (!cursor) return badArgument();
+  if (!cursor) return refuse();
   constexpr DerCall op{"x509-distribution-init"};
   Der list;
   if (!op.parseSequence(der, list, X509_ERROR_DISTRIBUTION_POINT,
@@ -126,8 +126,8 @@ bool zrtX509DistributionInit(zbytesview der, zx509distributioncursor* cursor) {
     return false;
   }
   if (list.empty()) {
-    return op.failPeer(X509_ERROR_DISTRIBUTION_POINT,
-                       "CRLDistributionPoints must contain at least one valid point");
+    return op.malformed(X509_ERROR_DISTRIBUTION_POINT,
+                        "CRLDistributionPoints must contain at least one valid point");
   }
   DerReader points(list);
   zx509distributionpoint point;

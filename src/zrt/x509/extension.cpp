@@ -11,7 +11,7 @@ constexpr DerCall kAuthorityKeyId{"x509-authority-key-id"};
 
 bool parseKeyUsage(zbytesview der, uint16* output) {
   constexpr DerCall op{"x509-key-usage"};
-  auto failPeer = [&](cstr message) { return op.failPeer(X509_ERROR_KEY_USAGE, message); };
+  auto malformed = [&](cstr message) { return op.malformed(X509_ERROR_KEY_USAGE, message); };
   Der value;
   zbytesview bits;
   uint8 unused;
@@ -22,14 +22,14 @@ bool parseKeyUsage(zbytesview der, uint16* output) {
     return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_KEY_USAGE, "KeyUsage is not a DER BIT STRING");
   }
   if (bits.Size < 1 || bits.Size > 2 || namedBitsOf(value.Value) > kNamedBits) {
-    return failPeer("KeyUsage contains invalid bits");
+    return malformed("KeyUsage contains invalid bits");
   }
   uint16 usage = namedBitsOf(value.Value);
   bool oneWay = usage & (X509_USAGE_ENCIPHER_ONLY | X509_USAGE_DECIPHER_ONLY);
   if (usage == 0 || (oneWay && !(usage & X509_USAGE_KEY_AGREEMENT))) {
-    return failPeer("KeyUsage is empty or uses agreement-only bits without keyAgreement");
+    return malformed("KeyUsage is empty or uses agreement-only bits without keyAgreement");
   }
-  if (!endsInSetBit(value.Value)) return failPeer("KeyUsage named bits are not minimally encoded");
+  if (!endsInSetBit(value.Value)) return malformed("KeyUsage named bits are not minimally encoded");
   *output = usage;
   return true;
 }
@@ -49,7 +49,7 @@ bool parseBasicConstraints(zbytesview der, zx509basicconstraints* output) {
     return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_BASIC_CONSTRAINTS, kInvalid);
   }
   if ((isCa ? !flag.Value.Data[0] : hasLimit) || limit > UINT32_MAX || !fields.done()) {
-    return op.failPeer(X509_ERROR_BASIC_CONSTRAINTS, kInvalid);
+    return op.malformed(X509_ERROR_BASIC_CONSTRAINTS, kInvalid);
   }
   *output = {isCa, hasLimit, uint32(limit)};
   return true;
@@ -76,7 +76,7 @@ bool readAuthorityKeyId(const Der& value, zx509authoritykeyid& id) {
   }
   return (value.is(kSequence) && fields.done() && (id.HasKeyId ? !keyId.empty() : id.HasIssuer) &&
           id.HasIssuer == id.HasSerial && (!id.HasSerial || isContentOf(kInteger, id.Serial))) ||
-         kAuthorityKeyId.failPeer(X509_ERROR_KEY_IDENTIFIER, kInvalid);
+         kAuthorityKeyId.malformed(X509_ERROR_KEY_IDENTIFIER, kInvalid);
 }
 
 }  // namespace
@@ -94,7 +94,7 @@ using namespace zrt;
 using namespace zrt::x509;
 
 bool zrtX509ExtensionListInit(zbytesview der, zx509extcursor* cursor) {
-  if (!cursor) return badArgument();
+  if (!cursor) return refuse();
   const DerCall op{"x509-extension-list", der};
   Der list{};
   if (der.Size != 0 &&
@@ -107,7 +107,7 @@ bool zrtX509ExtensionListInit(zbytesview der, zx509extcursor* cursor) {
 }
 
 bool zrtX509ExtensionInit(const zx509cert* cert, zx509extcursor* cursor) {
-  return cert ? zrtX509ExtensionListInit(cert->Extensions, cursor) : badArgument();
+  return cert ? zrtX509ExtensionListInit(cert->Extensions, cursor) : refuse();
 }
 
 zx509result zrtX509ExtensionRead(zx509extcursor* cursor, zx509ext* output) {
@@ -120,7 +120,7 @@ zx509result zrtX509ExtensionRead(zx509extcursor* cursor, zx509ext* output) {
 bool zrtX509ExtensionListFind(zbytesview list, const void* oid, size_t oidSize, zx509ext* output) {
   constexpr DerCall op{"x509-extension-list-find"};
   zbytesview type{static_cast<cbytes>(oid), oidSize};
-  if (!hasBytes(type) || !output) return badArgument();
+  if (!hasBytes(type) || !output) return refuse();
   zx509extcursor checked;
   return zrtX509ExtensionListInit(list, &checked) && publish(output, [&](zx509ext& extension) {
            return findExtension(op, list, type, extension) == X509_VALUE ||
@@ -131,7 +131,7 @@ bool zrtX509ExtensionListFind(zbytesview list, const void* oid, size_t oidSize, 
 
 bool zrtX509ExtensionFind(const zx509cert* cert, const void* oid, size_t oidSize,
                           zx509ext* output) {
-  return cert ? zrtX509ExtensionListFind(cert->Extensions, oid, oidSize, output) : badArgument();
+  return cert ? zrtX509ExtensionListFind(cert->Extensions, oid, oidSize, output) : refuse();
 }
 
 zx509result zrtX509KeyUsage(const zx509cert* cert, uint16* usage) {
@@ -174,7 +174,7 @@ zx509result zrtX509NameConstraints(const zx509cert* cert, zx509nameconstraints* 
 }
 
 bool zrtX509SubjectKeyIdParse(zbytesview der, zbytesview* keyId) {
-  if (!keyId) return badArgument();
+  if (!keyId) return refuse();
   Der value;
   return kSubjectKeyId.parse(der, value, X509_ERROR_KEY_IDENTIFIER,
                              "SubjectKeyIdentifier is not one DER OCTET STRING") &&
@@ -184,13 +184,13 @@ bool zrtX509SubjectKeyIdParse(zbytesview der, zbytesview* keyId) {
                                          "SubjectKeyIdentifier is not an OCTET STRING");
            }
            return !value.empty() ||
-                  kSubjectKeyId.failPeer(X509_ERROR_KEY_IDENTIFIER,
-                                         "SubjectKeyIdentifier must be a nonempty OCTET STRING");
+                  kSubjectKeyId.malformed(X509_ERROR_KEY_IDENTIFIER,
+                                          "SubjectKeyIdentifier must be a nonempty OCTET STRING");
          });
 }
 
 bool zrtX509AuthorityKeyIdParse(zbytesview der, zx509authoritykeyid* output) {
-  if (!output) return badArgument();
+  if (!output) return refuse();
   Der value;
   return kAuthorityKeyId.parse(der, value, X509_ERROR_KEY_IDENTIFIER,
                                "AuthorityKeyIdentifier is not one DER sequence") &&
@@ -198,21 +198,22 @@ bool zrtX509AuthorityKeyIdParse(zbytesview der, zx509authoritykeyid* output) {
 }
 
 bool zrtX509OidInit(zbytesview der, zx509oidcursor* cursor) {
-  if (!cursor) return badArgument();
+  if (!cursor) return refuse();
   constexpr DerCall op{"x509-oids"};
   constexpr cstr kInvalid = "OID list is empty, malformed or contains duplicates";
   Der list;
   if (!op.parseSequence(der, list, X509_ERROR_OID_LIST, "OID list is not one valid DER sequence")) {
     return false;
   }
-  if (list.empty()) return op.failPeer(X509_ERROR_OID_LIST, kInvalid);
+  if (list.empty()) return op.malformed(X509_ERROR_OID_LIST, kInvalid);
   OidSet seen;
   DerReader items(list);
   for (Der item; items.next(item);) {
     zbytesview oid;
-    if (seen.full()) return op.failPeer(X509_ERROR_OID_LIST, "OID list has more than 1024 entries");
+    if (seen.full())
+      return op.malformed(X509_ERROR_OID_LIST, "OID list has more than 1024 entries");
     if (!zrtDerOid(&item, &oid)) return op.wrapAs(ZERR_PROTOCOL, X509_ERROR_OID_LIST, kInvalid);
-    if (!seen.insert(oid)) return op.failPeer(X509_ERROR_OID_LIST, kInvalid);
+    if (!seen.insert(oid)) return op.malformed(X509_ERROR_OID_LIST, kInvalid);
   }
   *cursor = {list.cursor()};
   return true;

@@ -22,13 +22,13 @@ struct ExtensionRule {
 template <class Value>
 zx509result readValue(const auto* owner, const ExtensionRule& rule,
                       bool (*parse)(zbytesview, Value*), Value* output) {
-  if (!owner || !output || !isValid(owner->Extensions)) return badArgument();
+  if (!owner || !output || !isValid(owner->Extensions)) return refuse();
   const DerCall op{rule.operation};
   zx509ext extension;
   zx509result found = findExtension(op, owner->Extensions, rule.oid, extension);
   if (found != X509_VALUE) return found;
   if (rule.marking == (extension.Critical ? Marking::kNonCritical : Marking::kCritical)) {
-    return op.failPeer(rule.code, rule.message);
+    return op.malformed(rule.code, rule.message);
   }
   return valueOrError(parse(extension.Value, output));
 }

@@ -19,16 +19,17 @@ int takePair(std::string_view& digits) {
 }  // namespace
 
 bool readAlgorithm(const DerCall& op, const Der& value, zx509algorithm& algorithm) {
-  auto failPeer = [&](cstr message) {
-    return op.failPeer(X509_ERROR_ALGORITHM, message, value.Raw);
+  auto malformed = [&](cstr message) {
+    return op.malformed(X509_ERROR_ALGORITHM, message, value.Raw);
   };
-  if (!value.is(kSequence)) return failPeer("AlgorithmIdentifier must be a DER sequence");
+  if (!value.is(kSequence)) return malformed("AlgorithmIdentifier must be a DER sequence");
   DerReader fields(value);
   Der oid, parameters{};
   if (!fields.next(kOid, oid))
-    return failPeer("AlgorithmIdentifier is missing its object identifier");
+    return malformed("AlgorithmIdentifier is missing its object identifier");
   bool hasParameters = fields.next(parameters);
-  if (!fields.done()) return failPeer("AlgorithmIdentifier contains more than one parameter value");
+  if (!fields.done())
+    return malformed("AlgorithmIdentifier contains more than one parameter value");
   algorithm = {value.Raw, oid.Value, parameters.Raw, hasParameters};
   return true;
 }
@@ -36,28 +37,30 @@ bool readAlgorithm(const DerCall& op, const Der& value, zx509algorithm& algorith
 bool readSerial(const DerCall& op, const Der& value, zbytesview& serial) {
   serial = value.Value;
   return value.is(kInteger) ||
-         op.failPeer(X509_ERROR_SERIAL, "serial number must be a canonical DER integer", value.Raw);
+         op.malformed(X509_ERROR_SERIAL, "serial number must be a canonical DER integer",
+                      value.Raw);
 }
 
 bool readTime(const DerCall& op, const Der& value, ztime& time) {
-  auto failPeer = [&](cstr message) { return op.failPeer(X509_ERROR_TIME, message, value.Raw); };
+  auto malformed = [&](cstr message) { return op.malformed(X509_ERROR_TIME, message, value.Raw); };
   std::string_view text = asText(value.Value);
   zdatetime date{};
   if (value.is(universal(ZASN1_UTC_TIME))) {
-    if (!isDigitsAndZ(text, 12)) return failPeer("UTCTime must be exactly YYMMDDHHMMSSZ");
+    if (!isDigitsAndZ(text, 12)) return malformed("UTCTime must be exactly YYMMDDHHMMSSZ");
     date.Year = takePair(text);
     date.Year += date.Year >= 50 ? 1900 : 2000;
   } else if (value.is(universal(ZASN1_GENERALIZED_TIME))) {
-    if (!isDigitsAndZ(text, 14)) return failPeer("GeneralizedTime must be exactly YYYYMMDDHHMMSSZ");
+    if (!isDigitsAndZ(text, 14))
+      return malformed("GeneralizedTime must be exactly YYYYMMDDHHMMSSZ");
     date.Year = 100 * takePair(text);
     date.Year += takePair(text);
   } else {
-    return failPeer("X.509 time uses an unsupported ASN.1 type");
+    return malformed("X.509 time uses an unsupported ASN.1 type");
   }
   for (int* field : {&date.Month, &date.Day, &date.Hour, &date.Minute, &date.Second}) {
     *field = takePair(text);
   }
-  if (date.Second > 59) return failPeer("X.509 time contains an invalid second");
+  if (date.Second > 59) return malformed("X.509 time contains an invalid second");
   return zrtTimeMake(&date, &time) ||
          op.wrapAs(ZERR_PROTOCOL, X509_ERROR_TIME, "X.509 time contains an invalid calendar value",
                    value.Raw);
@@ -65,46 +68,46 @@ bool readTime(const DerCall& op, const Der& value, ztime& time) {
 
 bool readAttribute(const DerCall& op, const Der& attribute, Der& type, Der& value) {
   return (attribute.split(type, value) && type.is(kOid)) ||
-         op.failPeer(X509_ERROR_NAME, "Name attribute must contain exactly an OID and one value",
-                     attribute.Raw);
+         op.malformed(X509_ERROR_NAME, "Name attribute must contain exactly an OID and one value",
+                      attribute.Raw);
 }
 
 bool checkName(const DerCall& op, const Der& name, EmptyName empty) {
-  auto failPeer = [&](cstr message, const Der& at) {
-    return op.failPeer(X509_ERROR_NAME, message, at.Raw);
+  auto malformed = [&](cstr message, const Der& at) {
+    return op.malformed(X509_ERROR_NAME, message, at.Raw);
   };
-  if (!name.is(kSequence)) return failPeer("X.509 Name must be a DER sequence", name);
+  if (!name.is(kSequence)) return malformed("X.509 Name must be a DER sequence", name);
   DerReader rdns(name);
   for (Der rdn; rdns.next(rdn);) {
-    if (!rdn.is(kSet)) return failPeer("X.509 Name RDN must be a DER set", rdn);
+    if (!rdn.is(kSet)) return malformed("X.509 Name RDN must be a DER set", rdn);
     DerReader attributes(rdn);
     for (Der attribute, type, value; attributes.next(attribute);) {
       if (!readAttribute(op, attribute, type, value)) return false;
     }
     if (rdn.empty() || !attributes.done()) {
-      return failPeer("X.509 Name RDN must contain at least one valid attribute", rdn);
+      return malformed("X.509 Name RDN must contain at least one valid attribute", rdn);
     }
   }
   if (rdns.done() && (!name.empty() || empty == EmptyName::kAllowed)) return true;
-  return failPeer("X.509 Name is malformed or unexpectedly empty", name);
+  return malformed("X.509 Name is malformed or unexpectedly empty", name);
 }
 
 bool splitExtension(const DerCall& op, const Der& value, zx509ext& extension) {
-  auto failPeer = [&](cstr message) {
-    return op.failPeer(X509_ERROR_EXTENSION, message, value.Raw);
+  auto malformed = [&](cstr message) {
+    return op.malformed(X509_ERROR_EXTENSION, message, value.Raw);
   };
-  if (!value.is(kSequence)) return failPeer("X.509 Extension must be a DER sequence");
+  if (!value.is(kSequence)) return malformed("X.509 Extension must be a DER sequence");
   DerReader fields(value);
   Der oid, flag, octets;
   if (!fields.next(kOid, oid) || fields.done()) {
-    return failPeer("X.509 Extension is missing its OID or value");
+    return malformed("X.509 Extension is missing its OID or value");
   }
   bool critical = fields.next(kBoolean, flag);
   if (critical && (!flag.Value.Data[0] || fields.done())) {
-    return failPeer("Extension critical DEFAULT must be omitted when false");
+    return malformed("Extension critical DEFAULT must be omitted when false");
   }
   if (!fields.last(octets) || !octets.is(kOctetString)) {
-    return failPeer("X.509 Extension must end with exactly one OCTET STRING");
+    return malformed("X.509 Extension must end with exactly one OCTET STRING");
   }
   extension = {value.Raw, oid.Value, critical, octets.Value};
   return true;
@@ -118,23 +121,23 @@ bool readExtension(const DerCall& op, const Der& value, zx509ext& extension) {
 }
 
 bool checkExtensions(const DerCall& op, const Der& list) {
-  auto failPeer = [&](cstr message) {
-    return op.failPeer(X509_ERROR_EXTENSION, message, list.Raw);
+  auto malformed = [&](cstr message) {
+    return op.malformed(X509_ERROR_EXTENSION, message, list.Raw);
   };
-  if (!list.is(kSequence)) return failPeer("Extensions must be a DER sequence");
+  if (!list.is(kSequence)) return malformed("Extensions must be a DER sequence");
   OidSet seen;
   DerReader items(list);
   for (Der item; items.next(item);) {
-    if (seen.full()) return failPeer("Extensions must not contain more than 1024 Extensions");
+    if (seen.full()) return malformed("Extensions must not contain more than 1024 Extensions");
     zx509ext extension;
     if (!readExtension(op, item, extension)) return false;
     if (!seen.insert(extension.Oid)) {
-      return op.failPeer(X509_ERROR_DUPLICATE_EXTENSION, "Extensions repeat an object identifier",
-                         item.Raw);
+      return op.malformed(X509_ERROR_DUPLICATE_EXTENSION, "Extensions repeat an object identifier",
+                          item.Raw);
     }
   }
   return (items.done() && !list.empty()) ||
-         failPeer("Extensions must contain at least one Extension");
+         malformed("Extensions must contain at least one Extension");
 }
 
 zx509result findExtension(const DerCall& op, zbytesview list, zbytesview oid, zx509ext& extension) {
@@ -148,8 +151,8 @@ zx509result findExtension(const DerCall& op, zbytesview list, zbytesview oid, zx
     }
     if (items.done()) return X509_DONE;
   }
-  return op.failPeer(X509_ERROR_EXTENSION,
-                     "validated X.509 object contains an invalid Extensions view");
+  return op.malformed(X509_ERROR_EXTENSION,
+                      "validated X.509 object contains an invalid Extensions view");
 }
 
 bool OidSet::insert(zbytesview oid) {
@@ -168,7 +171,7 @@ bool OidSet::insert(zbytesview oid) {
 using namespace zrt::x509;
 
 bool zrtX509TimeParse(zbytesview der, ztime* output) {
-  if (!hasBytes(der) || !output) return badArgument();
+  if (!hasBytes(der) || !output) return refuse();
   const DerCall op{"x509-time", der};
   Der value;
   return op.parse(der, value, X509_ERROR_DER,
@@ -177,7 +180,7 @@ bool zrtX509TimeParse(zbytesview der, ztime* output) {
 }
 
 bool zrtX509AlgorithmParse(zbytesview der, zx509algorithm* algorithm) {
-  if (!algorithm) return badArgument();
+  if (!algorithm) return refuse();
   const DerCall op{"x509-algorithm", der};
   Der value;
   return op.parse(der, value, X509_ERROR_DER, "AlgorithmIdentifier is not valid DER") &&

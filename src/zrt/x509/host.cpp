@@ -155,7 +155,7 @@ using namespace zrt;
 using namespace zrt::x509;
 
 zx509result zrtX509MatchDns(zstrview patternText, zstrview hostText) {
-  if (!isValid(patternText) || !isValid(hostText)) return badArgument();
+  if (!isValid(patternText) || !isValid(hostText)) return refuse();
   std::optional<DnsPattern> pattern = dnsPattern(asText(patternText));
   std::optional<std::string_view> host = dnsName(asText(hostText));
   if (pattern && host) return valueIf(pattern->matches(*host));
@@ -164,7 +164,7 @@ zx509result zrtX509MatchDns(zstrview patternText, zstrview hostText) {
 }
 
 zx509result zrtX509MatchHost(const zx509cert* cert, zstrview host, zx509genname* matched) {
-  if (!cert || !isValid(host)) return badArgument();
+  if (!cert || !isValid(host)) return refuse();
   Reference reference;
   if (!reference.parse(asText(host))) return X509_ERROR;
   zx509gencursor names{};

@@ -40,7 +40,7 @@ cstr ia5Mistake(const Attribute& attribute) {
 bool checkString(const Attribute& attribute, Effort& effort) {
   if (attribute.isIa5()) {
     cstr mistake = ia5Mistake(attribute);
-    return !mistake || kCompareNames.failPeer(X509_ERROR_NAME, mistake);
+    return !mistake || kCompareNames.malformed(X509_ERROR_NAME, mistake);
   }
   if (!isDirectoryString(attribute.value.Tag)) return true;
   PreparedString text(effort);
@@ -160,14 +160,14 @@ using namespace zrt;
 using namespace zrt::x509;
 
 zx509result zrtX509NameEqual(zbytesview left, zbytesview right) {
-  if (!isValid(left) || !isValid(right)) return badArgument();
+  if (!isValid(left) || !isValid(right)) return refuse();
   Effort effort(kCompareNames, X509_ERROR_NAME);
   Name name(effort);
   return name.open(left) ? name.equals(right) : X509_ERROR;
 }
 
 zx509result zrtX509NameWithin(zbytesview der, zbytesview base) {
-  if (!isValid(der) || !isValid(base)) return badArgument();
+  if (!isValid(der) || !isValid(base)) return refuse();
   Effort effort(kCompareNames, X509_ERROR_NAME);
   Name name(effort);
   return name.open(der) ? name.isWithin(base) : X509_ERROR;

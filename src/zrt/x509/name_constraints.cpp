@@ -63,8 +63,8 @@ Answer addressWithin(string_view address, string_view base) {
 zx509result nameWithin(const zx509genname& name, const zx509genname& base, Extent extent,
                        Effort& effort) {
   auto verdict = [](Answer answer,
-                    cstr malformed = "GeneralName or its constraint has an invalid value") {
-    return answer ? valueIf(*answer) : kWithin.failPeer(X509_ERROR_NAME_CONSTRAINTS, malformed);
+                    cstr mistake = "GeneralName or its constraint has an invalid value") {
+    return answer ? valueIf(*answer) : kWithin.malformed(X509_ERROR_NAME_CONSTRAINTS, mistake);
   };
   string_view text = asText(name.Value), baseText = asText(base.Value);
   switch (name.Type) {
@@ -171,7 +171,7 @@ class ConstraintChecker {
 
 bool checkNameConstraints(const zx509nameconstraints& constraints, const zx509cert& cert,
                           Effort& effort) {
-  if (!constraints.HasPermitted && !constraints.HasExcluded) return badArgument();
+  if (!constraints.HasPermitted && !constraints.HasExcluded) return refuse();
   return ConstraintChecker(constraints, effort).check(cert);
 }
 
@@ -181,13 +181,13 @@ using namespace zrt;
 using namespace zrt::x509;
 
 zx509result zrtX509GeneralNameWithin(const zx509genname* name, const zx509genname* base) {
-  if (!name || !base || !isValid(name->Value) || !isValid(base->Value)) return badArgument();
+  if (!name || !base || !isValid(name->Value) || !isValid(base->Value)) return refuse();
   Effort effort(kWithin, X509_ERROR_NAME_CONSTRAINTS);
   return name->Type == base->Type ? nameWithin(*name, *base, Extent::kAll, effort) : X509_DONE;
 }
 
 bool zrtX509NameConstraintsCheck(const zx509nameconstraints* constraints, const zx509cert* cert) {
-  if (!constraints || !cert) return badArgument();
+  if (!constraints || !cert) return refuse();
   Effort effort(kCheck, X509_ERROR_NAME_CONSTRAINTS);
   return checkNameConstraints(*constraints, *cert, effort);
 }

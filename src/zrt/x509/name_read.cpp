@@ -38,8 +38,8 @@ bool checkBase(const DerCall& op, const zx509genname& base) {
              base.Type == X509_NAME_DNS) {
     valid = dnsName(text.substr(text.starts_with('.'))).has_value();
   }
-  return valid || op.failPeer(X509_ERROR_NAME_CONSTRAINTS,
-                              "NameConstraints base has an invalid DNS, email or URI form");
+  return valid || op.malformed(X509_ERROR_NAME_CONSTRAINTS,
+                               "NameConstraints base has an invalid DNS, email or URI form");
 }
 
 // An optional INTEGER from 0 on, under a tag of its own.
@@ -57,7 +57,7 @@ bool readSubtree(const DerCall& op, const Der& value, zx509subtree& subtree) {
   DerReader fields(value);
   Der base;
   if (!value.is(kSequence) || !fields.next(base)) {
-    return op.failPeer(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
+    return op.malformed(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
   }
   if (!readGeneralName(op, base, NameForm::kConstraint, subtree.Base) ||
       !checkBase(op, subtree.Base)) {
@@ -68,7 +68,7 @@ bool readSubtree(const DerCall& op, const Der& value, zx509subtree& subtree) {
   return (readDistance(fields, 0, subtree.HasMinimum, subtree.Minimum) &&
           (!subtree.HasMinimum || subtree.Minimum.Size != 0) &&
           readDistance(fields, 1, subtree.HasMaximum, subtree.Maximum) && fields.done()) ||
-         op.failPeer(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
+         op.malformed(X509_ERROR_NAME_CONSTRAINTS, kMalformed);
 }
 
 bool readConstraints(const DerCall& op, const Der& value, zx509nameconstraints& constraints) {
@@ -86,8 +86,8 @@ bool readConstraints(const DerCall& op, const Der& value, zx509nameconstraints& 
     return false;
   }
   return (fields.done() && (constraints.HasPermitted || constraints.HasExcluded)) ||
-         op.failPeer(X509_ERROR_NAME_CONSTRAINTS,
-                     "NameConstraints is empty, malformed, duplicated or out of order");
+         op.malformed(X509_ERROR_NAME_CONSTRAINTS,
+                      "NameConstraints is empty, malformed, duplicated or out of order");
 }
 
 bool readPlainName(const DerCall& op, const Der& value, zx509genname& name) {
@@ -98,7 +98,7 @@ bool readPlainName(const DerCall& op, const Der& value, zx509genname& name) {
 
 bool readGeneralName(const DerCall& op, const Der& value, NameForm form, zx509genname& name) {
   constexpr cstr kMalformed = "GeneralName has an invalid tag, form or content";
-  if (!hasGeneralNameShape(value, form)) return op.failPeer(X509_ERROR_GENERAL_NAME, kMalformed);
+  if (!hasGeneralNameShape(value, form)) return op.malformed(X509_ERROR_GENERAL_NAME, kMalformed);
   name = {zx509gennametype(value.Tag.Number), value.Raw, value.Value};
   zx509namecursor unused;
   return name.Type != X509_NAME_DIRECTORY || zrtX509NameInit(name.Value, &unused) ||
@@ -120,7 +120,7 @@ using namespace zrt;
 using namespace zrt::x509;
 
 bool zrtX509NameInit(zbytesview der, zx509namecursor* cursor) {
-  if (!cursor) return badArgument();
+  if (!cursor) return refuse();
   const DerCall op{"x509-name", der};
   Der name;
   if (!op.parse(der, name, X509_ERROR_DER, "X.509 Name is not valid DER") ||
@@ -132,7 +132,7 @@ bool zrtX509NameInit(zbytesview der, zx509namecursor* cursor) {
 }
 
 zx509result zrtX509NameRead(zx509namecursor* cursor, zx509nameattr* output) {
-  if (!cursor || !output) return badArgument();
+  if (!cursor || !output) return refuse();
   zx509namecursor next = *cursor;
   const DerCall op{"x509-name-read", {next.Rdns.Data, next.Rdns.Size}};
   while (!next.Active || zrtDerDone(&next.Attributes)) {
@@ -140,7 +140,7 @@ zx509result zrtX509NameRead(zx509namecursor* cursor, zx509nameattr* output) {
     zderresult result = zrtDerRead(&next.Rdns, &rdn);
     if (result == ZDER_DONE) return X509_DONE;
     if (result == ZDER_ERROR || !rdn.is(kSet)) {
-      return op.failPeer(X509_ERROR_NAME, "X.509 Name cursor contains a malformed RDN");
+      return op.malformed(X509_ERROR_NAME, "X.509 Name cursor contains a malformed RDN");
     }
     next = {next.Rdns, rdn.cursor(), next.Rdn + 1, true};
   }
@@ -156,7 +156,7 @@ zx509result zrtX509NameRead(zx509namecursor* cursor, zx509nameattr* output) {
 
 bool zrtX509NameFind(zbytesview der, const void* oid, size_t oidSize, zx509nameattr* output) {
   zbytesview type{static_cast<cbytes>(oid), oidSize};
-  if (!hasBytes(type) || !output) return badArgument();
+  if (!hasBytes(type) || !output) return refuse();
   zx509namecursor cursor;
   if (!zrtX509NameInit(der, &cursor)) return false;
   for (zx509nameattr attribute; zrtX509NameRead(&cursor, &attribute) == X509_VALUE;) {
@@ -169,7 +169,7 @@ bool zrtX509NameFind(zbytesview der, const void* oid, size_t oidSize, zx509namea
 }
 
 bool zrtX509GeneralNameInit(zbytesview der, zx509gencursor* cursor) {
-  if (!cursor) return badArgument();
+  if (!cursor) return refuse();
   constexpr DerCall op{"x509-general-names"};
   Der list;
   return op.parseSequence(der, list, X509_ERROR_GENERAL_NAME,
@@ -189,7 +189,7 @@ zx509result zrtX509GeneralNameRead(zx509gencursor* cursor, zx509genname* output)
 }
 
 bool zrtX509NameConstraintsParse(zbytesview der, zx509nameconstraints* output) {
-  if (!output) return badArgument();
+  if (!output) return refuse();
   constexpr DerCall op{"x509-name-constraints"};
   Der value;
   return op.parse(der, value, X509_ERROR_NAME_CONSTRAINTS,

@@ -128,7 +128,7 @@ using namespace zrt;
 using namespace zrt::x509;
 
 zx509result zrtX509IssuerMatch(const zx509cert* cert, const zx509cert* issuer) {
-  if (!cert || !issuer) return badArgument();
+  if (!cert || !issuer) return refuse();
   Effort effort({"x509-issuer-match"}, X509_ERROR_ISSUER);
   return matchIssuer(*cert, *issuer, effort);
 }
@@ -138,7 +138,7 @@ bool zrtX509PathBuild(const zx509cert* target, const zx509pathsource* source,
                       zx509pathresult* result) {
   if (!isUsable(target) || !isUsable(source) || !isUsable(config) || !path || !result ||
       capacity == 0 || capacity >= size_t{1} << 60 || source->Issuers == path) {
-    return badArgument();
+    return refuse();
   }
   PathSearch search(*source, *config, {path, capacity});
   return search.find(*target, *result) || search.explainFailure();

@@ -59,7 +59,7 @@ class PathValidator {
  private:
   bool forEach(size_t first, bool (PathValidator::*check)(const zx509cert&, size_t)) {
     for (size_t index = first; index < path_.size(); index++) {
-      if (!isUsable(path_[index])) return badArgument();
+      if (!isUsable(path_[index])) return refuse();
       if (!(this->*check)(*path_[index], index)) return false;
     }
     return true;
@@ -241,12 +241,12 @@ using namespace zrt;
 using namespace zrt::x509;
 
 void zrtX509PathConfigInit(zx509pathconfig* config) {
-  if (!config) return void(badArgument());
+  if (!config) return void(refuse());
   *config = {.Time = zrtNow()};
 }
 
 bool zrtX509Anchor(const zx509cert* cert, zx509anchor* output) {
-  if (!cert || !output || !hasBytes(cert->Subject)) return badArgument();
+  if (!cert || !output || !hasBytes(cert->Subject)) return refuse();
   return publish(output, [&](zx509anchor& anchor) {
     anchor.Name = cert->Subject;
     anchor.Certificate = cert->Raw;
@@ -259,7 +259,7 @@ bool zrtX509Anchor(const zx509cert* cert, zx509anchor* output) {
 
 bool zrtX509PathValidate(const zx509cert* const* certificates, size_t count,
                          const zx509anchor* anchor, const zx509pathconfig* config) {
-  if (!certificates || count == 0 || !isUsable(anchor) || !isUsable(config)) return badArgument();
+  if (!certificates || count == 0 || !isUsable(anchor) || !isUsable(config)) return refuse();
   Effort effort(kPath, X509_ERROR_PATH);
   return validatePath({certificates, count}, *anchor, *config, effort);
 }

@@ -47,14 +47,14 @@ class BlockReader {
     while (!atEnd() && !sees(kBegin) && !sees(kEnd)) skipLine();
     size_t bodyEnd = at_;
     if (atEnd())
-      return failPeer(ZPEM_ERROR_BOUNDARY, "PEM block is missing its end boundary", start);
+      return malformed(ZPEM_ERROR_BOUNDARY, "PEM block is missing its end boundary", start);
     if (sees(kBegin)) {
-      return failPeer(ZPEM_ERROR_BOUNDARY,
-                      "nested PEM begin boundary appears before the matching end", at_);
+      return malformed(ZPEM_ERROR_BOUNDARY,
+                       "nested PEM begin boundary appears before the matching end", at_);
     }
     if (!readBoundary(kEnd, endLabel)) return false;
     if (label != endLabel) {
-      return failPeer(ZPEM_ERROR_LABEL, "PEM begin and end labels do not match", bodyEnd);
+      return malformed(ZPEM_ERROR_LABEL, "PEM begin and end labels do not match", bodyEnd);
     }
     block = {strView(label), strView(text_.substr(bodyStart, bodyEnd - bodyStart)),
              strView(text_.substr(start, at_ - start))};
@@ -62,7 +62,7 @@ class BlockReader {
   }
 
  private:
-  static Failed failPeer(zpemerror code, cstr message, size_t offset) {
+  static Failed malformed(zpemerror code, cstr message, size_t offset) {
     return kPemErrors.failAt(ZERR_PROTOCOL, code, "pem-read", message, offset);
   }
 
@@ -81,16 +81,16 @@ class BlockReader {
     std::string_view line = text_.substr(labelStart, lineEnd() - labelStart);
     label = line.substr(0, line.find(kClose));
     if (label.size() == line.size() || !isLabel(label)) {
-      return failPeer(ZPEM_ERROR_LABEL, "PEM boundary has an invalid or missing label", at_);
+      return malformed(ZPEM_ERROR_LABEL, "PEM boundary has an invalid or missing label", at_);
     }
     if (size_t extra = line.find_first_not_of(" \t", label.size() + kClose.size());
         extra != line.npos) {
-      return failPeer(ZPEM_ERROR_BOUNDARY, "PEM boundary contains text after its closing hyphens",
-                      labelStart + extra);
+      return malformed(ZPEM_ERROR_BOUNDARY, "PEM boundary contains text after its closing hyphens",
+                       labelStart + extra);
     }
     if (prefix == kBegin && lineEnd() == text_.size()) {
-      return failPeer(ZPEM_ERROR_BOUNDARY, "PEM begin boundary is missing its line ending",
-                      text_.size());
+      return malformed(ZPEM_ERROR_BOUNDARY, "PEM begin boundary is missing its line ending",
+                       text_.size());
     }
     skipLine();
     return true;

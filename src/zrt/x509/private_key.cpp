@@ -3,6 +3,8 @@
 namespace zrt::x509 {
 namespace {
 
+Failed malformed(const Call& call, cstr message) { return call.fail(ZERR_PROTOCOL, message); }
+
 bool isVersion(const Der& field, uint64 wanted) {
   uint64 number;
   return field.asUnsigned(number) && number == wanted;
@@ -24,7 +26,7 @@ bool splitPkcs8(const Der& key, Der& algorithm, Der& inner) {
 
 bool parseSequence(zbytesview der, Der& value, const Call& call, cstr message) {
   if (!parseDer(der, value)) return call.wrap(message, ZERR_PROTOCOL);
-  return value.is(kSequence) || call.failPeer(message);
+  return value.is(kSequence) || malformed(call, message);
 }
 
 bool parsePkcs1(zbytesview der, const Call& call, zrsaprivatekey& key) {
@@ -47,7 +49,7 @@ bool parsePkcs1(zbytesview der, const Call& call, zrsaprivatekey& key) {
           take(key.Prime2, key.Prime2Size) && take(key.Exponent1, key.Exponent1Size) &&
           take(key.Exponent2, key.Exponent2Size) && take(key.Coefficient, key.CoefficientSize) &&
           fields.done()) ||
-         call.failPeer(kMalformed);
+         malformed(call, kMalformed);
 }
 
 bool readRsaAlgorithm(const Der& value, const Call& call, RsaPrivateKey& key) {
@@ -57,7 +59,7 @@ bool readRsaAlgorithm(const Der& value, const Call& call, RsaPrivateKey& key) {
   }
   if (algorithm.Oid == oid::kRsa) {
     return isNull(algorithm.Parameters) ||
-           call.failPeer("PKCS#8 rsaEncryption requires canonical NULL parameters");
+           malformed(call, "PKCS#8 rsaEncryption requires canonical NULL parameters");
   }
   if (algorithm.Oid != oid::kRsaPss) {
     return call.fail(ZERR_VALUE, "PKCS#8 private key algorithm is not RSA");
@@ -70,22 +72,22 @@ bool readRsaAlgorithm(const Der& value, const Call& call, RsaPrivateKey& key) {
 
 // [0] names the curve and [1] holds the public point.
 bool readSec1Options(DerReader& fields, const Curve& curve, const Call& call, EcPrivateKey& key) {
-  auto failPeer = [&](cstr message) { return call.failPeer(message); };
   uint32 lowest = 0;
   for (Der field, value; fields.next(field); lowest = field.Tag.Number + 1) {
     bool isCurve = field.is(constructed(0));
     if (!isCurve && !field.is(constructed(1))) {
-      return failPeer("SEC1 private key has an unsupported optional field");
+      return malformed(call, "SEC1 private key has an unsupported optional field");
     }
     if (field.Tag.Number < lowest) {
-      return failPeer("SEC1 private key optional fields are duplicated or unordered");
+      return malformed(call, "SEC1 private key optional fields are duplicated or unordered");
     }
-    if (!field.unwrap(value)) return failPeer("SEC1 private key optional field is malformed");
+    if (!field.unwrap(value))
+      return malformed(call, "SEC1 private key optional field is malformed");
     if (isCurve && !isOid(value, curve.oid)) {
       return call.fail(ZERR_VALUE, "SEC1 private key named curve does not match the identity");
     }
     if (!isCurve && !value.asWholeBytes(key.point)) {
-      return failPeer("SEC1 private key public point is malformed");
+      return malformed(call, "SEC1 private key public point is malformed");
     }
   }
   return true;
@@ -98,7 +100,7 @@ bool parseSec1(zbytesview der, const Curve& curve, const Call& call, EcPrivateKe
   DerReader fields(sequence);
   if (!fields.next(version) || !isVersion(version, 1) || !fields.next(kOctetString, scalar) ||
       scalar.Value.Size != curve.scalarSize) {
-    return call.failPeer(kMalformed);
+    return malformed(call, kMalformed);
   }
   key.scalar = scalar.Value;
   return readSec1Options(fields, curve, call, key);
@@ -119,7 +121,7 @@ bool parseRsaPrivateKey(zbytesview der, const Call& call, RsaPrivateKey& key) {
   if (!parseSequence(der, whole, call, "RSA private key DER is malformed")) return false;
   if (!looksLikePkcs8(whole)) return parsePkcs1(der, call, key.numbers);
   if (!splitPkcs8(whole, algorithm, inner)) {
-    return call.failPeer("RSA private key is not a canonical PKCS#8 PrivateKeyInfo");
+    return malformed(call, "RSA private key is not a canonical PKCS#8 PrivateKeyInfo");
   }
   return readRsaAlgorithm(algorithm, call, key) && parsePkcs1(inner.Value, call, key.numbers);
 }
@@ -133,7 +135,7 @@ bool parseEcPrivateKey(zbytesview der, const Curve& curve, const Call& call, EcP
   if (!looksLikePkcs8(whole)) return parseSec1(der, curve, call, key);
   if (!splitPkcs8(whole, algorithm, inner) || !algorithm.split(kind, name) ||
       !isOid(kind, oid::kEcPublicKey) || !isOid(name, curve.oid)) {
-    return call.failPeer("EC private key is not a canonical PKCS#8 key for the identity curve");
+    return malformed(call, "EC private key is not a canonical PKCS#8 key for the identity curve");
   }
   return parseSec1(inner.Value, curve, call, key);
 }
@@ -149,15 +151,15 @@ bool parseEd25519Seed(zbytesview der, const Call& call, zbytesview& seed) {
   if (whole.is(kSequence)) {
     return (splitPkcs8(whole, algorithm, inner) && algorithm.split(kind) &&
             isOid(kind, oid::kEd25519) && unwrapSeed(inner.Value, seed) && found()) ||
-           call.failPeer("Ed25519 private key is not a canonical RFC 8410 PKCS#8 key");
+           malformed(call, "Ed25519 private key is not a canonical RFC 8410 PKCS#8 key");
   }
   if (!whole.is(kOctetString)) {
-    return call.failPeer("Ed25519 private key DER type is unsupported");
+    return malformed(call, "Ed25519 private key DER type is unsupported");
   }
   seed = whole.Value;
   if (found()) return true;
   if (!unwrapSeed(whole.Value, seed)) {
-    return call.failPeer("Ed25519 private key OCTET STRING is malformed");
+    return malformed(call, "Ed25519 private key OCTET STRING is malformed");
   }
   return found() ||
          call.fail(ZERR_RANGE,

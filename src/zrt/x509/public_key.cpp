@@ -29,33 +29,33 @@ constexpr struct {
 
 constexpr uint8 kUncompressedPoint = 0x04;
 
-X509Failed failPeer(const DerCall& op, cstr message, zbytesview at) {
-  return op.failPeer(X509_ERROR_PUBLIC_KEY, message, at);
+X509Failed malformed(const DerCall& op, cstr message, zbytesview at) {
+  return op.malformed(X509_ERROR_PUBLIC_KEY, message, at);
 }
 
 bool readRsaKey(const DerCall& op, zx509keytype type, zx509pubkey& key) {
   key.Type = type;
   if (type == X509_KEY_RSA && !isNull(key.Algorithm.Parameters)) {
-    return failPeer(op, "rsaEncryption public key requires NULL parameters", key.Algorithm.Raw);
+    return malformed(op, "rsaEncryption public key requires NULL parameters", key.Algorithm.Raw);
   }
   Der numbers, modulus, exponent;
   return (DerReader(key.Key).last(numbers) && numbers.split(modulus, exponent) &&
           modulus.asPositive(key.Modulus) && exponent.asPositive(key.Exponent)) ||
-         failPeer(op, "RSA subjectPublicKey must contain positive modulus and exponent", key.Key);
+         malformed(op, "RSA subjectPublicKey must contain positive modulus and exponent", key.Key);
 }
 
 bool readEcKey(const DerCall& op, zx509pubkey& key) {
   key.Type = X509_KEY_EC;
   Der name;
   if (!DerReader(key.Algorithm.Parameters).next(kOid, name)) {
-    return failPeer(op, "EC SubjectPublicKeyInfo requires named-curve OID parameters",
-                    key.Algorithm.Raw);
+    return malformed(op, "EC SubjectPublicKeyInfo requires named-curve OID parameters",
+                     key.Algorithm.Raw);
   }
   auto* known = rowWithOid(kCurves, name.Value);
   if (!known) return true;
   key.Curve = known->curve;
   return (key.Key.Size == known->pointSize && key.Key.Data[0] == kUncompressedPoint) ||
-         failPeer(op, "known NIST curve public key has an invalid point encoding", key.Key);
+         malformed(op, "known NIST curve public key has an invalid point encoding", key.Key);
 }
 
 }  // namespace
@@ -64,11 +64,11 @@ bool readPublicKey(const DerCall& op, const Der& value, zx509pubkey& key) {
   key = {};
   Der algorithm, bits;
   if (!value.split(algorithm, bits)) {
-    return failPeer(op, "SubjectPublicKeyInfo must contain exactly algorithm and key", value.Raw);
+    return malformed(op, "SubjectPublicKeyInfo must contain exactly algorithm and key", value.Raw);
   }
   if (!readAlgorithm(op, algorithm, key.Algorithm)) return false;
   if (!bits.asWholeBytes(key.Key)) {
-    return failPeer(op, "subjectPublicKey must be a nonempty octet-aligned BIT STRING", bits.Raw);
+    return malformed(op, "subjectPublicKey must be a nonempty octet-aligned BIT STRING", bits.Raw);
   }
   zbytesview kind = key.Algorithm.Oid;
   if (kind == oid::kRsa) return readRsaKey(op, X509_KEY_RSA, key);
@@ -78,14 +78,14 @@ bool readPublicKey(const DerCall& op, const Der& value, zx509pubkey& key) {
   if (!known) return true;
   key.Type = known->type;
   return (!key.Algorithm.HasParameters && key.Key.Size == known->size) ||
-         failPeer(op, "RFC 8410 public key has parameters or an invalid key size", algorithm.Raw);
+         malformed(op, "RFC 8410 public key has parameters or an invalid key size", algorithm.Raw);
 }
 
 bool parsePublicKey(zbytesview der, zx509pubkey& key) {
   const DerCall op{"x509-public-key", der};
   Der value;
   if (DerReader(der).last(value)) return readPublicKey(op, value, key);
-  return failPeer(op, "certificate SubjectPublicKeyInfo view is malformed", {});
+  return malformed(op, "certificate SubjectPublicKeyInfo view is malformed", {});
 }
 
 }  // namespace zrt::x509
@@ -93,7 +93,7 @@ bool parsePublicKey(zbytesview der, zx509pubkey& key) {
 using namespace zrt::x509;
 
 bool zrtX509PublicKey(const zx509cert* cert, zx509pubkey* output) {
-  if (!cert || !output || !hasBytes(cert->SubjectPublicKeyInfo)) return badArgument();
+  if (!cert || !output || !hasBytes(cert->SubjectPublicKeyInfo)) return refuse();
   return publish(output,
                  [&](zx509pubkey& key) { return parsePublicKey(cert->SubjectPublicKeyInfo, key); });
 }

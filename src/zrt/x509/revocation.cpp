@@ -140,7 +140,7 @@ using namespace zrt::x509;
 
 zx509result zrtX509CrlCheck(const zx509crlvalid* list, const zx509cert* cert,
                             zx509revocation* output) {
-  if (!list || !list->Crl || !cert || !output) return badArgument();
+  if (!list || !list->Crl || !cert || !output) return refuse();
   zx509revocation answer{};
   zx509result result = Lookup(*list, *cert).run(answer);
   if (result == X509_VALUE) *output = answer;
@@ -149,7 +149,7 @@ zx509result zrtX509CrlCheck(const zx509crlvalid* list, const zx509cert* cert,
 
 zx509result zrtX509CrlStatus(const zx509crl* crl, const zx509cert* issuer, const zx509cert* cert,
                              const zx509crlconfig* config, zx509revocation* answer) {
-  if (!cert || !answer) return badArgument();
+  if (!cert || !answer) return refuse();
   zx509crlvalid list;
   if (!zrtX509CrlValidate(crl, issuer, config, &list)) return X509_ERROR;
   return zrtX509CrlCheck(&list, cert, answer);
@@ -157,7 +157,7 @@ zx509result zrtX509CrlStatus(const zx509crl* crl, const zx509cert* issuer, const
 
 zx509result zrtX509CrlSetCheck(const zx509crlset* set, const zx509cert* cert,
                                zx509revocation* answer) {
-  if (!set) return badArgument();
+  if (!set) return refuse();
   zx509result result = zrtX509CrlCheck(&set->Delta, cert, answer);
   if (result == X509_DONE) return zrtX509CrlCheck(&set->Base, cert, answer);
   if (result == X509_VALUE && answer->State == X509_REVOCATION_REMOVED) {
@@ -167,7 +167,7 @@ zx509result zrtX509CrlSetCheck(const zx509crlset* set, const zx509cert* cert,
 }
 
 void zrtX509RevocationInit(zx509revocationcheck* check) {
-  if (!check) return void(badArgument());
+  if (!check) return void(refuse());
   *check = {};
 }
 
@@ -175,7 +175,7 @@ zx509result zrtX509RevocationUpdate(zx509revocationcheck* check, const zx509revo
   if (!check || !answer || answer->CoveredReasons == 0 ||
       (answer->CoveredReasons & ~X509_CRL_REASON_FLAG_ALL) ||
       uint32(answer->State) > X509_REVOCATION_REMOVED) {
-    return badArgument();
+    return refuse();
   }
   if (check->Determined) return X509_VALUE;
   if (answer->State == X509_REVOCATION_REMOVED) {
@@ -193,7 +193,7 @@ zx509result zrtX509RevocationUpdate(zx509revocationcheck* check, const zx509revo
 }
 
 zx509result zrtX509RevocationResult(const zx509revocationcheck* check, zx509revocation* answer) {
-  if (!check || !answer) return badArgument();
+  if (!check || !answer) return refuse();
   if (check->Determined) *answer = check->Revocation;
   return valueIf(check->Determined);
 }

@@ -122,7 +122,7 @@ using namespace zrt::x509;
 bool zrtX509SignatureVerify(const zx509signature* scheme, zbytesview content, zbytesview signature,
                             const zx509pubkey* key) {
   if (!scheme || !isConsistent(*scheme) || !key || !isValid(content) || !hasBytes(signature)) {
-    return badArgument();
+    return refuse();
   }
   switch (scheme->Type) {
     case X509_SIGNATURE_RSA_PKCS1:

@@ -46,7 +46,7 @@ inline bool permitsPss(const zx509signature& limits, const zx509signature& schem
 [[nodiscard]] bool verifySigned(const auto* object, const zx509pubkey* key, const DerCall& op,
                                 cstr unknownAlgorithm) {
   if (!object || !key || !hasBytes(object->Tbs) || !hasBytes(object->Signature)) {
-    return badArgument();
+    return refuse();
   }
   zx509signature scheme;
   zx509result parsed = zrtX509SignatureParse(&object->SignatureAlgorithm, &scheme);

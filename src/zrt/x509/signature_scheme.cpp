@@ -112,12 +112,12 @@ bool checkSignaturePolicy(const DerCall& op, const zx509algorithm& algorithm, bo
 using namespace zrt::x509;
 
 zx509result zrtX509SignatureParse(const zx509algorithm* algorithm, zx509signature* output) {
-  if (!algorithm || !output || !isConsistent(*algorithm)) return badArgument();
+  if (!algorithm || !output || !isConsistent(*algorithm)) return refuse();
   auto* known = rowWithOid(kAlgorithms, algorithm->Oid);
   if (!known) return X509_DONE;
   zx509signature scheme{known->type, known->hash};
   if (cstr mistake = readParameters(*algorithm, scheme)) {
-    return DerCall{"x509-signature-parse"}.failPeer(X509_ERROR_SIGNATURE_ALGORITHM, mistake);
+    return DerCall{"x509-signature-parse"}.malformed(X509_ERROR_SIGNATURE_ALGORITHM, mistake);
   }
   *output = scheme;
   return X509_VALUE;

@@ -84,7 +84,7 @@ bool importFile(zx509store& store, cstr path) {
   size_t size;
   Owned<uint8> data(zrtFileReadAll(path, &size));
   if (!data) return kAddFile.wrap("trust store file reading failed", ZERR_IO);
-  if (size == 0) return kAddFile.failPeer("trust store file is empty");
+  if (size == 0) return kAddFile.fail(ZERR_PROTOCOL, "trust store file is empty");
   std::string_view content = asText(zbytesview{data.get(), size});
   return (isPem(content) ? importPem(store, content)
                          : zrtX509StoreAdd(&store, data.get(), size) != X509_ERROR) ||
@@ -144,7 +144,7 @@ bool allOrNothing(zx509store& store, size_t* added, auto import) {
 }
 
 bool checkIndex(const zx509store* store, size_t index) {
-  if (!store) return badArgument();
+  if (!store) return refuse();
   return index < store->entries.size() || fail(ZERR_RANGE);
 }
 
@@ -165,7 +165,7 @@ void zrtX509StoreFree(zx509store* store) { destroy(store); }
 
 zx509result zrtX509StoreAdd(zx509store* store, const void* data, size_t size) {
   zbytesview der{static_cast<cbytes>(data), size};
-  if (!store || !hasBytes(der)) return badArgument();
+  if (!store || !hasBytes(der)) return refuse();
   if (has(*store, der)) return X509_DONE;
   Owned<uint8> copy(static_cast<bytes>(zrtMalloc(size)));
   if (!copy) return kAdd.wrap("trust anchor DER copy failed").as(X509_ERROR);
@@ -174,22 +174,22 @@ zx509result zrtX509StoreAdd(zx509store* store, const void* data, size_t size) {
 }
 
 bool zrtX509StoreAddPem(zx509store* store, cstr text, size_t size, size_t* added) {
-  if (!store || !zrtMemRangeValid(text, size)) return badArgument();
+  if (!store || !zrtMemRangeValid(text, size)) return refuse();
   return allOrNothing(*store, added, [&] { return importPem(*store, {text, size}); });
 }
 
 bool zrtX509StoreAddFile(zx509store* store, cstr path, size_t* added) {
-  if (!store || !path || !*path) return badArgument();
+  if (!store || !path || !*path) return refuse();
   return allOrNothing(*store, added, [&] { return importFile(*store, path); });
 }
 
 bool zrtX509StoreAddSystem(zx509store* store, size_t* added) {
-  if (!store) return badArgument();
+  if (!store) return refuse();
   return allOrNothing(*store, added, [&] { return importSystem(*store); });
 }
 
 size_t zrtX509StoreCount(const zx509store* store) {
-  return store ? store->entries.size() : badArgument().as(0);
+  return store ? store->entries.size() : refuse().as(0);
 }
 
 const zx509cert* zrtX509StoreCertificate(const zx509store* store, size_t index) {
@@ -202,7 +202,7 @@ const zx509anchor* zrtX509StoreAnchor(const zx509store* store, size_t index) {
 
 bool zrtX509StoreSource(const zx509store* store, const zx509cert* const* issuers, size_t count,
                         zx509pathsource* source) {
-  if (!store || !source || (!issuers && count != 0)) return badArgument();
+  if (!store || !source || (!issuers && count != 0)) return refuse();
   if (store->anchors.empty()) {
     return kErrors.fail(ZERR_STATE, X509_ERROR_TRUST_STORE, "x509-store-source",
                         "an empty trust store cannot terminate a certification path");

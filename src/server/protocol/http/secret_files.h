@@ -49,9 +49,9 @@ class SecretFiles {
   zrt::Mutex mutex_;  // Guards all. Nobody holds it while asking the system.
   SecretNamesRef names_;
   zrt::Vector<Secret> secrets_;  // In the order of their identities.
-  ztime searched_ = 0;           // When the search began that was learned from last,
-  ztime learned_ = 0;            // and when that was.
-  ztime renewed_ = 0;            // When somebody last set out to search because it was time.
+  ztime searched_ = 0;           // When the search began whose findings are in `secrets_`,
+  ztime learned_ = 0;            // and when they were put there.
+  ztime renewed_ = 0;            // When a search last began because the interval was over.
 };
 
 }  // namespace cvn

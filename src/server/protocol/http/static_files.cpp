@@ -80,7 +80,8 @@ Verdict StaticFiles::serveFromDisk(cstr path) const {
 
 int StaticFiles::openUnlessSecret(cstr path, file::ServedFile* file) const {
   using Finding = SecretFiles::Finding;
-  // Again only if another file has just taken its place. Nobody reads one that is never there long.
+  // The file is opened again only if another has just taken its place. One that is replaced all the
+  // time is served to nobody.
   const zroot* site = site_.root.get();
   for (int tries = 0; tries < 100; ++tries) {
     ztime asked = zrtNow();

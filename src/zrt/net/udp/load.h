@@ -5,7 +5,7 @@
 
 namespace zrt::net {
 
-// Those who charge it take turns, so what fits still does when they get to it.
+// The threads that charge a load take turns, so a datagram that fits still does when it is charged.
 class Load {
  public:
   Load(size_t packetLimit, size_t byteLimit) : packetLimit_(packetLimit), byteLimit_(byteLimit) {}
