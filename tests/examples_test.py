@@ -52,18 +52,23 @@ class Examples(ReloadTest):
 
     def test_the_guestbook_keeps_its_notes_and_pushes_them(self):
         server = self.copy("site").serve()
+        with contextlib.closing(sqlite3.connect(self.site / ".guestbook.db")) as database:
+            database.execute("CREATE TRIGGER refuse BEFORE INSERT ON notes "
+                             "WHEN new.text = 'unsaved' BEGIN SELECT RAISE(ABORT, ''); END")
         pages = [Page(self.port, "/live") for _ in range(3)]
         for origin, status in [("https://TEST", 101), ("https://other", 403), ("null", 403)]:
             stranger = server.connect().send(upgrade(f"Origin: {origin}\r\n", target="/live"))
             self.assertEqual(stranger.read().status, status)
+        self.assertEqual(server.connect().send(post("/api/notes", bytes(4097))).read().status, 413)
         long = json.dumps({"text": "x" * 3500}).encode()
         client = server.connect().send(
             post("/api/notes", '{"text": "<café> au lait"}'.encode())
             + post("/api/notes", b"[")
+            + post("/api/notes", b'{"text": "unsaved"}')
             + request("/api/notes", "POST", "Host: test\r\nTransfer-Encoding: chunked\r\n")
             + b"".join(b"1\r\n%c\r\n" % byte for byte in long) + b"0\r\n\r\n"
         )
-        self.assertEqual([client.read().status for _ in range(3)], [201, 400, 201])
+        self.assertEqual([client.read().status for _ in range(4)], [201, 400, 500, 201])
         for page in pages:
             self.assertEqual(json.loads(page.receive())[0]["text"], "<café> au lait")
         server.stop()
@@ -163,7 +168,8 @@ class Examples(ReloadTest):
 
     def test_cookies_forms_and_numbers_are_read(self):
         client = self.serve_with_web_h("""
-            if (pathIsIn(request, "/shut/")) return refuse(request, 403, "");
+            bool isOpen = secretIs(request->target->Query, "sesame");
+            if (pathIsIn(request, "/shut/") && !isOpen) return refuse(request, 403, "");
             zstrbuf form = {0};
             if (pathIs(request, "/double")) {
               double number = 0;
@@ -183,13 +189,14 @@ class Examples(ReloadTest):
             return CVN_OK;""").connect()
         cookies = 'Host: test\r\nCookie: a={"b": 1}; xsession=2; session=c==; d\r\n'
         self.assertEqual(client.send(request("/", fields=cookies)).read().body, b"c==")
-        client.send(post("/", b"a=b&name=J%26J+%2B+1&name=2"))
+        client.send(post("/", b"names=b&name=J%26J+%2B+1&name=2"))
         self.assertEqual(client.read().body, b"J&J + 1")
         for number in [b"11", b"11.0", b"1.1e1"]:
             client.send(post("/double", b'{"n": %s}' % number))
             self.assertEqual(client.read().body, b"22")
-        statuses = [client.get(target).status for target in ["/shut", "/shut/x", "/shutter"]]
-        self.assertEqual(statuses, [403, 403, 200])
+        for target, status in [("/shut", 403), ("/shut/x", 403), ("/shutter", 200),
+                               ("/shut?s", 403), ("/shut?sesame", 200)]:
+            self.assertEqual(client.get(target).status, status, target)
 
     def test_members_files_stay_shut_however_they_are_asked_for(self):
         self.copy("login", host_default={"static": {"deny_dotfiles": False}})
@@ -210,6 +217,7 @@ class Examples(ReloadTest):
 
         ada = b"name=Ad%C3%A0&password=open+%26+shut"
         self.assertEqual(send("/login", ada, "Origin: http://b.test\r\n").status, 403)
+        send("/register", b"name=Abe&password=0123456789")
         first = send("/register", ada, "Origin: http://a.test\r\n").fields["Set-Cookie"]
         self.assertEqual(send("/register", ada).fields["Location"], "/#taken")
         self.assertEqual(send("/register", b"password=0123456789").status, 400)
@@ -221,17 +229,19 @@ class Examples(ReloadTest):
         self.assertEqual(send("/members/picture", picture, first).status, 303)
         self.assertEqual(send("/members/picture", picture, second).status, 204)
         member = server.connect()
-        for target, expected in [("/members/list", '[{"id":1,"name":"Adà"}]'.encode()),
-                                 ("/members/pictures/1.png", picture)]:
+        members = '[{"id":1,"name":"Abe"},{"id":2,"name":"Adà"}]'.encode()
+        for target, expected in [("/members/list", members), ("/members/pictures/2.png", picture)]:
             member.send(request(target, fields=f"Host: a\r\n{second}"))
             self.assertTrue(member.read().body == expected, target)
 
         with contextlib.closing(sqlite3.connect(self.site / ".login.db")) as database, database:
             stored = "".join(database.iterdump())
             database.execute("UPDATE members SET tries = 10, tried = unixepoch()")
+            database.execute("UPDATE sessions SET started = started - 30 * 86400")
         self.assertNotIn(second[16:-2], stored)
         self.assertNotIn("shut", stored)
         self.assertEqual(send("/login", ada).fields["Location"], "/#wrong")
+        self.assertEqual(send("/members/list", fields=second).status, 303)
 
     def test_answers_of_up_to_a_megabyte_arrive_whole_and_in_order(self):
         port = self.reserve_port()
@@ -264,7 +274,7 @@ class Examples(ReloadTest):
               return reply(client, 200, NULL, TEXT("done"));
             }}
             CVN_RequestResult RequestProc(CVN_HttpReq* request) {{
-              return answerLater(request, pool, answerInTheStop);
+              return answerLater(request, pathIs(request, "/busy") ? NULL : pool, answerInTheStop);
             }}
             void ServiceInit(CVN_HostInfo* host) {{ pool = zrtTaskPoolCreate(&(ztaskpoolconfig){{.Threads = 2}}); }}
             void ServiceUnit(CVN_HostInfo* host) {{ zrtTaskPoolDestroy(pool); }}''')
@@ -273,8 +283,10 @@ class Examples(ReloadTest):
         for client in clients:
             client.send(request("/"))
         eventually(lambda: server.output.count("working") == 2)
+        self.assertEqual(server.get("/busy").status, 503)
         server.process.send_signal(signal.SIGTERM)
         self.assertEqual([client.read().body for client in clients], [b"done"] * 2)
+        self.assertEqual(server.wait(), 0, server.output)
 
     def test_no_file_follows_what_a_script_has_answered(self):
         port = self.reserve_port()
@@ -354,7 +366,8 @@ class Examples(ReloadTest):
             with context.wrap_socket(service.accept()[0], server_side=True) as call:
                 signed, signature = re.search(rb"Bearer (\S+)\.(\S+)", call.recv(4096)).groups()
                 call.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello")
-                self.assertEqual(client.read().body, b"hello")
+                answer = client.read()
+                self.assertEqual((answer.body, answer.fields["Connection"]), (b"hello", "close"))
                 self.assertEqual(client.rest(), b"")
         expected = hmac.digest(b"s" * 32, signed, "sha256")
         self.assertEqual(base64.urlsafe_b64decode(signature + b"="), expected)
