@@ -94,6 +94,7 @@ TEST_F(Resolver, CachesWhatWasUsedLastAlsoAFailure) {
   EXPECT_EQ(resolver.lookups, 6);
   EXPECT_TRUE(zrtNetResolverClear(resolver));
   EXPECT_EQ(resolver.stats().CachedResults, 0);
+  EXPECT_TRUE(eventually([&] { return resolver.stats().Outstanding == 0; }));
 }
 
 TEST_F(Resolver, AsksAgainWhenAnAnswerHasExpiredOrWasNotKept) {

@@ -55,6 +55,9 @@ TEST_F(Verifier, NeedsPathNamePurposeAndTime) {
   EXPECT_FAILS(verify(leaf_, "a test"), ZERR_VALUE, "TLS peer identity is invalid");
   EXPECT_FAILS(verify(leaf_, ""), ZERR_VALUE, "TLS server verification requires an identity name");
   EXPECT_FAILS(verify(leaf_, "", ZTLS_CLIENT), ZERR_NOT_FOUND, kBadPath);
+  const Credential& client =
+      factory_.make({"/CN=x", &middle_, "subjectAltName=DNS:a.test\nextendedKeyUsage=clientAuth"});
+  EXPECT_FAILS(verify(client, "a.test"), ZERR_NOT_FOUND, kBadPath);
 
   const Credential& plain = factory_.make({"/CN=a.test", &middle_});
   EXPECT_TRUE(verify(plain, "", ZTLS_CLIENT));

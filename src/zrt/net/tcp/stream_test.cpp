@@ -333,8 +333,10 @@ TEST_F(Stream, ReleaseProceduresMaySend) {
 }
 
 TEST_F(Stream, EndlessSenderLeavesItsWorkerToOthers) {
-  log.onOpen = log.onDrain = [&](znetstream*) { send("x"); };
+  const std::string piece(64 << 10, 'x');  // As much as goes out at once.
+  log.onOpen = log.onDrain = [&](znetstream*) { send(piece); };
   connect();
+  EXPECT_EQ(peer.receive(3 << 20).size(), 3u << 20);
   engine.run([&] { zrtNetStreamAbort(stream); });
 }
 

@@ -100,6 +100,7 @@ TEST_F(TlsListener, GarbageGetsAnAlertAndLeavesOthersAlone) {
 
 TEST_F(TlsListener, ItsQueueIsBoundedAndKeepsAnEndedStreamOnlyForItsPlaintext) {
   config.AcceptQueueLimit = 2;
+  config.HandshakeLimit = 1;
   listen();
   SocketClient mute, hasty, surplus;
   for (uint64 done = 0; SocketClient * client : {&mute, &hasty, &surplus}) {
