@@ -106,6 +106,11 @@ class Acme(ReloadTest):
     def test_a_first_certificate_and_its_renewal_cost_no_request(self):
         groups = {"main": ["site.test", "*.site.test"], "later": ["later.site.test"]}
         broken = {"url": self.ca.url + "/nothing"}
+        twin = self.service("twin", port=self.reserve_port(),
+                            **self.with_tls(self.reserve_port(), files_in("main")))
+        # Every check renews, since the CA's certificates last 60 days.
+        settings = {"others": [twin], "renew_before_days": 61,
+                    "directories": [broken, self.directory()]}
         seen, done = [], threading.Event()
 
         def keep_asking():
@@ -113,22 +118,21 @@ class Acme(ReloadTest):
                 seen.append(self.presented())
 
         with self.alibaba.lock:  # No certificate comes before we have seen the stand-in.
-            # Every check renews, since the CA's certificates last 60 days.
-            self.start_site(groups, renew_before_days=61, directories=[broken, self.directory()])
+            self.start_site(groups, **settings)
             seen.append(self.presented())
             self.assertEqual(self.curl("www.site.test", self.tls_port), "")
         with ThreadPoolExecutor() as pool, ExitStack() as stack:
             asking = pool.submit(keep_asking)
             stack.callback(done.set)
             self.server.wait_for("'later': out_dir not referenced by any tls host, skip")
-            self.assertEqual(self.curl("www.site.test", self.tls_port), "hello")
+            for port in self.tls_port, twin["port_tls"]:
+                self.assertEqual(self.curl("www.site.test", port), "hello")
             seen.append(self.presented())
 
             # A host that a reload brings gets a stand-in too, and with that comes a check.
             host = {"name": "later", "host": "later.site.test", "path": "www",
                     **files_in("later", "cert.pem")}
-            self.deploy(self.folder, self.tls_port, groups, [host], renew_before_days=61,
-                        directories=[broken, self.directory()])
+            self.deploy(self.folder, self.tls_port, groups, [host], **settings)
             self.reload()
             self.server.wait_for("'later': tls refresh 'web' ok")
         asking.result()
@@ -266,8 +270,10 @@ class Acme(ReloadTest):
             ("/none", "the system has no root certificates: no file /none"),
         ]:
             with unittest.mock.patch.dict(os.environ, SSL_CERT_FILE=roots):
-                self.start_site({"main": ["site.test"]}, dns_key_file="old.json")
+                self.start_site({"main": ["site.test"], "unused": ["b.test"]},
+                                dns_key_file="old.json")
             self.server.wait_for(reason)
+            self.server.wait_for("next check in 10 minutes\n")  # Though the last group needs none.
             self.assertNotIn("an-old-secret", self.server.stop())
 
     def test_the_servers_run_without_a_daemon_that_cannot_start(self):

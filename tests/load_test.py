@@ -71,8 +71,10 @@ class Load(ServerTest):
         # The first client's worker is not the one that runs the timers.
         self.assertEqual(server.connect().send(request("/stream")).rest(), b"first second")
         server.wait_for(f"[cvn] RequestProc of {PROBE} hasn't returned for ")
+        asked = time.monotonic()
         server.process.terminate()
         self.assertEqual((server.wait(), hanging.rest()), (1, b""))
+        self.assertGreater(time.monotonic() - asked, 9, "the script was given no time")
         said = "[cvn] a script doesn't return: ending without it\n[cvn] it is in "
         self.assertIn(said, server.output)
         place = server.output.split(said)[1]

@@ -233,7 +233,8 @@ class WithScriptedCa(ClientTest):
             request.wfile.write(b"HTTP/1.1 200 OK\r\n\r\n")
             time.sleep(0.01)
         self.given += 1
-        fields = {"Replay-Nonce": f"n{self.given}", "Location": self.base + "/it"}
+        fields = {"Replay-Nonce": f"n{self.given}", "Location": self.base + "/it",
+                  "Retry-After": "1"}
         if body:
             header = base64.urlsafe_b64decode(json.loads(body)["protected"] + "==")
             self.used.append(json.loads(header)["nonce"])
@@ -260,6 +261,7 @@ class WithScriptedCa(ClientTest):
     def test_the_budget_ends_the_waiting(self):
         self.probe.set(budget=3_000_000)("create")
         self.fails("^acme issue authorization status=null challenge=$", "issue", "a.test")
+        self.assertLess(self.given, 20)  # It has asked once a second, as it was told to.
         self.fails("requires directory revokeCert", "revoke", "x", 0)
         self.drips = True
         self.fails("^acme issue new-order post failed$", "issue", "a.test")
