@@ -125,7 +125,8 @@ class Reload(ReloadTest):
         server = self.start_services(self.service())
         idle = server.connect()
         self.assertEqual(idle.get("/version").body, b"1")
-        self.write_services(self.service(host_default={"name": "renamed"}))
+        added = {"name": "b", "host": "b", "path": "www", "devfile": "site.c"}
+        self.write_services(self.service(host_default={"name": "renamed"}, hosts=[added]))
         for version, what, target in [
             (2, "/all", "all"),
             (3, "/server?web", "server:web"),
@@ -138,9 +139,13 @@ class Reload(ReloadTest):
             self.wait_until_finalized(version - 1)  # The idle connection does not hold it.
         answers = [int(idle.get(each).body) for each in ["/version", "/ancestors", "/bound"]]
         self.assertEqual(answers, [4, 3, self.port])
+        self.assertEqual(idle.get("/ancestors", "b").body, b"2")
         self.assertIn("http prepared on", server.output)
         self.assertIn("'web': candidate active on retained listener; old generation", server.stop())
-        order = ["init 1", "init 2", "unit 1", "init 3", "unit 2", "init 4", "unit 3", "unit 4"]
+        order = [
+            "init 1", "init 2", "init 2", "unit 1", "init 3", "init 3", "unit 2", "unit 2",
+            "init 4", "init 4", "unit 3", "unit 3", "unit 4", "unit 4",
+        ]
         self.assertEqual([line.replace(" web", "") for line in self.said()], order)
 
     def test_whatever_can_still_reach_the_old_script_keeps_it(self):
@@ -184,9 +189,10 @@ class Reload(ReloadTest):
             self.assertRegex(output, r"\[cvn\] it is in .*/site.c:\d+\(ServiceInit\)")
 
     def replace_script(self, source):
-        """Runs a second server with this script, which a reload then takes away."""
+        """Runs this on a virtual host of a second server, which a reload then takes away."""
         self.write("last.c", f"#include <cvnbase.h>\n#include <stdio.h>\n{source}")
-        other = self.service("b", port=self.reserve_port(), devfile="last.c")
+        host = {"name": "h", "host": "h", "path": "www", "devfile": "last.c"}
+        other = self.service("b", port=self.reserve_port(), hosts=[host])
         self.start_services(self.service(), other).wait_for("> ready")
         self.write_services(self.service())
         self.reload()
@@ -297,7 +303,7 @@ class Reload(ReloadTest):
         self.write("broken.c", "int main( {")
         self.write("own.c", "")
         taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
-        host = {"name": "h", "host": "h"}
+        host = {"name": "h", "host": "h", "path": "www", "devfile": "site.c"}
         web = self.service(hosts=[host], **self.with_tls(self.reserve_port()))
         own = {"class": "custom", "name": "own", "devfile": "own.c", "setting": 1}
         spare = self.service("b", port=self.reserve_port())
@@ -310,11 +316,14 @@ class Reload(ReloadTest):
             ("/all", [web, own, {**spare, "path": "absent"}], "cannot open static root"),
             ("/all", [web, own, {"class": "tcp", "name": "t", "port": 1}], "requires devfile"),
             ("/all", [{**web, "devfile": "own.c"}, own], f"{self.folder}/own.c exports none"),
+            ("/all", [{**web, "hosts": [{**host, "devfile": "own.c"}]}, own], "'h' would lose its"),
             ("/all", [{**web, "hosts": [], "path": ""}, own], "would newly serve the folder"),
             ("/all", [{**web, "backlog": 7}, own], "immutable listener field 'backlog'"),
+            ("/all", [{**web, "recv_limit": 70_000}, own], "immutable listener field 'recv_limit'"),
             ("/all", [{**web, "port_tls": taken}, own], "immutable listener field 'port_tls'"),
             ("/server?web", [{**web, "class": "app"}], "immutable listener field 'class'"),
             ("/all", [web, {**own, "setting": 2}], "custom server topology/config changed"),
+            ("/all", [web, {**own, "devfile": "site.c"}], "topology/config changed"),
             ("/all", [web], "removing custom server requires restart"),
             ("/server?own", [web, own], "server class cannot reload online"),
             ("/server?web", [{**own, "name": "web"}], "custom server has no online"),
@@ -330,7 +339,7 @@ class Reload(ReloadTest):
         (self.folder / "cvn.json").unlink()
         self.assertIn("config snapshot read failed: can't", self.outcome(self.submit()).message)
         self.assertRegex(server.output, r"can't read \S+/cvn.json: .*\(No such file or directory\)")
-        self.assertEqual((server.get("/version").body, self.said()), (b"1", ["init web 1"]))
+        self.assertEqual((server.get("/version").body, self.said()), (b"1", ["init web 1"] * 2))
 
         self.write_services(web, own, spare)
         self.reload()
@@ -457,6 +466,7 @@ class Reload(ReloadTest):
             self.service(path=".", devfile="new.c"), {**other, "devfile": "absent.c"}
         )
         self.assertEqual(self.outcome(self.submit()).state, FAILED)
+        self.write_script(3)  # As an editor saves it.
         self.assertEqual(server.get("/site.c").status, 404)
         self.write_services(self.service(path="."), {**other, "devfile": "new.c"})
         self.reload("/server?b")

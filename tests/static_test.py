@@ -37,7 +37,9 @@ class Static(ServerTest):
         """Whatever was done to it since the request before."""
         page = self.write("www/page", "first")
         inside, outside = self.write("www/inside", "linked"), self.write("outside", "hidden")
-        client = self.start().connect()
+        self.write("other/page", "another host's")
+        client = self.start(hosts=[{"name": "b", "host": "b", "path": "other"}]).connect()
+        self.assertEqual(client.get("/page", "b").body, b"another host's")
 
         def link_to(target):
             page.unlink()
@@ -95,7 +97,8 @@ class Static(ServerTest):
             "/docs/index.html%00.png": 400,
             "/" + "a" * 40: 414,
         }.items():
-            self.assertEqual(client.get(target).status, status, target)
+            head = client.send(request(target, "HEAD")).read(with_body=False)
+            self.assertEqual((head.status, client.get(target).status), (status, status), target)
         self.assertEqual(client.send(request("/docs", "DELETE")).read().status, 405)
 
     def test_a_file_that_the_server_may_not_read_is_named_now_and_then(self):
@@ -123,9 +126,11 @@ class Static(ServerTest):
                     "headers": {"X-Frame": "no"},
                     "error_pages": {"404": "errors/missing", "403": "absent.html"},
                 }
-            }
+            },
+            hosts=[{"name": "b", "host": "b", "path": "www"}],
         )
         self.assertEqual(server.get("/.well-known/a").body, b".well-known/a")
+        self.assertEqual(server.get("/.well-known/a", "b").status, 403)
         self.assertEqual(server.get("/").body, b"second.txt")
         missing = server.get("/nothing")
         self.assertEqual(
@@ -138,18 +143,27 @@ class Static(ServerTest):
         )
 
     def test_secrets_stay_in_however_they_are_reached_or_replaced(self):
-        secrets = ["site.c", "keys/site.key", "dns.txt", "issued/key.pem", "acme-store/ca/account"]
+        secrets = [
+            "site.c", "keys/site.key", "b.c", "keys/b.key", "dns.txt", "account.key", "id", "mac",
+            "issued/key.pem", "issued/b/key.pem", "acme-store/ca/account",
+        ]
         for name in secrets + ["public.txt", "issued/fullchain.pem"]:
             self.write(name, "/**/")
         self.write("crash_1_20260101_000000.txt", "").chmod(0o600)
         self.write("issued/.zrt-write-1.tmp", "")  # As a crash leaves it, perhaps with the key.
         acme = {
-            "directory": "https://ca.test",
+            "directories": [{"url": "https://a", "eab_kid_file": "id", "eab_hmac_file": "mac"}],
             "dns_key_file": "dns.txt",
-            "certs": [{"name": "a", "out_dir": "issued", "domains": ["a.test"]}],
+            "account_key_file": "account.key",
+            "certs": [
+                {"name": "a", "out_dir": "issued", "domains": ["a.test"]},
+                {"name": "b", "out_dir": "issued/b", "domains": ["b.test"]},
+            ],
         }
         host = {"tls_key": "keys/site.key", "static": {"deny_dotfiles": False}}
-        self.configure({"acme": acme}, path=".", devfile="site.c", host_default=host)
+        other = {"name": "b", "host": "b", "path": ".", "devfile": "b.c", "tls_key": "keys/b.key"}
+        root = {"acme": acme}
+        self.configure(root, path=".", devfile="site.c", host_default=host, hosts=[other])
         os.link(self.folder / "site.c", self.folder / "hard")
         (self.folder / "soft").symlink_to("site.c")
         server = self.launch(program=shutil.copy(BUILD / "cvn", self.folder)).wait_for(
@@ -235,8 +249,10 @@ class Static(ServerTest):
             check=True, capture_output=True,
         )
         server = self.launch(program=program).wait_for("[cvn] running")
+        client = server.connect()
         for name, content in (public | {"www/": b"index", "shadowed": b"on disk"}).items():
-            self.assertTrue(server.get("/" + name).body == content, name)
+            client.send(request("/" + name, "HEAD")).read(with_body=False)
+            self.assertTrue(client.get("/" + name).body == content, name)
         self.assertEqual(server.get("/a", "b").body, b"a")
         for name in [*secret, "src//site.c", "cvn.json/", "cvn"]:
             self.assertEqual(server.get("/" + name).status, 404, name)

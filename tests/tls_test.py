@@ -83,7 +83,13 @@ class Tls(ReloadTest):
             self.assertEqual(self.presented(), before)
             change()
             self.assertEqual(self.presented(), self.certificate("own"))
-        self.assertEqual(old.get("/ancestors").body, b"1")
+
+        self.make_identity("new")
+        renew = f'system("cd {self.folder} && mv new.crt own.crt && mv new.key own.key")'
+        self.write_script(2, f'{renew}; cvnTlsRefresh("web", NULL, 0)')
+        self.reload()  # It has read the old certificate before.
+        self.assertEqual(self.presented(), self.certificate("own"))
+        self.assertEqual(old.get("/ancestors").body, b"2")
 
         self.write("own.key", "")
         for name, message in [
