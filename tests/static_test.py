@@ -145,10 +145,13 @@ class Static(ServerTest):
     def test_secrets_stay_in_however_they_are_reached_or_replaced(self):
         secrets = [
             "site.c", "keys/site.key", "b.c", "keys/b.key", "dns.txt", "account.key", "id", "mac",
-            "issued/key.pem", "issued/b/key.pem", "acme-store/ca/account",
+            "issued/key.pem", "issued/b/key.pem", "acme-store/ca/account", "both.pem", "ca.pem",
         ]
-        for name in secrets + ["public.txt", "issued/fullchain.pem"]:
-            self.write(name, "/**/")
+        for name in secrets:
+            self.write(name, "/*-----BEGIN PRIVATE KEY-----*/")
+        public = ["public.txt", "issued/fullchain.pem", "site.crt"]
+        for name in public:
+            self.write(name, "-----BEGIN CERTIFICATE-----")
         self.write("crash_1_20260101_000000.txt", "").chmod(0o600)
         self.write("issued/.zrt-write-1.tmp", "")  # As a crash leaves it, perhaps with the key.
         acme = {
@@ -160,8 +163,13 @@ class Static(ServerTest):
                 {"name": "b", "out_dir": "issued/b", "domains": ["b.test"]},
             ],
         }
-        host = {"tls_key": "keys/site.key", "static": {"deny_dotfiles": False}}
-        other = {"name": "b", "host": "b", "path": ".", "devfile": "b.c", "tls_key": "keys/b.key"}
+        host = {
+            "tls_cert": "site.crt", "tls_key": "keys/site.key", "static": {"deny_dotfiles": False}
+        }
+        other = {
+            "name": "b", "host": "b", "path": ".", "devfile": "b.c",
+            "tls_cert": "both.pem", "tls_key": "keys/b.key", "tls_ca": "ca.pem",
+        }
         root = {"acme": acme}
         self.configure(root, path=".", devfile="site.c", host_default=host, hosts=[other])
         os.link(self.folder / "site.c", self.folder / "hard")
@@ -176,10 +184,10 @@ class Static(ServerTest):
 
         self.assertEqual(
             served(
-                "public.txt", "issued/fullchain.pem", "cvn", "cvn.json", "cvn.log", "hard", "soft",
+                *public, "cvn", "cvn.json", "cvn.log", "hard", "soft",
                 "crash_1_20260101_000000.txt", "issued/.zrt-write-1.tmp", *secrets,
             ),
-            ["public.txt", "issued/fullchain.pem"],
+            public,
         )
         self.write("saved", "/* edited */").rename(self.folder / "site.c")
         self.assertEqual(served("soft", "site.c"), [])

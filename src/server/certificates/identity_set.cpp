@@ -13,8 +13,8 @@ using namespace zrt;
 
 cstr whyNoChain(std::string_view pem) {
   if (pem.find("-----BEGIN CERTIFICATE-----") != pem.npos) return "a certificate in it is damaged";
-  return pem.find("PRIVATE KEY-----") != pem.npos ? "it holds a private key, and no certificate"
-                                                  : "it holds no certificate in PEM form";
+  return holdsPrivateKey(pem) ? "it holds a private key, and no certificate"
+                              : "it holds no certificate in PEM form";
 }
 
 // Addresses and names such as "localhost" are for health checks and the like, over plain HTTP.

@@ -122,6 +122,8 @@ bool Chain::append(string_view pem) {
   return found == expected;
 }
 
+bool holdsPrivateKey(string_view pem) { return pem.find("PRIVATE KEY-----") != pem.npos; }
+
 tls::IdentityPtr makeIdentity(const Chain& chain, string_view keyPem, Problem& problem) {
   std::span<const zbytesview> certificates = chain.certificates();
   if (certificates.empty()) return problem.set("tls identity requires a leaf certificate");

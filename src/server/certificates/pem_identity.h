@@ -19,6 +19,9 @@ class Chain {
   zrt::Vector<zbytesview> views_;
 };
 
+// Also if that is encrypted or damaged.
+bool holdsPrivateKey(std::string_view pem);
+
 // The leaf's key is RSA, P-256 or P-384. The text holds its private half, unencrypted, and no
 // other.
 zrt::tls::IdentityPtr makeIdentity(const Chain& chain, std::string_view keyPem, Problem& problem);

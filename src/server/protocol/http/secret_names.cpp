@@ -1,5 +1,7 @@
 #include "server/protocol/http/secret_names.h"
 
+#include "server/certificates/pem_identity.h"
+#include "server/certificates/secret_file.h"
 #include "server/pack/app_files.h"
 #include "zrt/path.h"
 
@@ -21,6 +23,13 @@ struct Collector {
     return resolved && paths.push(std::move(resolved));
   }
 
+  // Sites may offer them for download, unless the file holds a private key as well.
+  bool addCertificates(cstr path) {
+    SecretFile file(path);
+    bool isPublic = file ? !holdsPrivateKey(file.text()) : file.systemCode == platform::kNotFound;
+    return isPublic || add(path);
+  }
+
   bool addOwnFiles(const Config& config) {
     const AcmeSettings& acme = config.acme;
     bool whole = true;
@@ -36,7 +45,10 @@ struct Collector {
   }
 
   bool addHostFiles(CVN_ServerInfo& server) {
-    auto addFiles = [&](const CVN_HostInfo& host) { return add(host.DevFile) && add(host.TlsKey); };
+    auto addFiles = [&](const CVN_HostInfo& host) {
+      return add(host.DevFile) && add(host.TlsKey) && addCertificates(host.TlsCert) &&
+             addCertificates(host.TlsCA);
+    };
     return std::ranges::all_of(hostsOf(server), addFiles);
   }
 
