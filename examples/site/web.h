@@ -7,6 +7,7 @@
 #include <cvnbase.h>
 #include <stdarg.h>
 #include <stdio.h>
+#include <stdlib.h>
 #include <string.h>
 
 #define TEXT zrtStrView

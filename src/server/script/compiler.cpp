@@ -6,6 +6,7 @@
 
 #include <cerrno>
 #include <cstdio>
+#include <cstring>
 
 #include "platform/system_error.h"
 #include "server/pack/app_files.h"
@@ -13,6 +14,9 @@
 #include "zrt/core/concat.h"
 #include "zrt/core/view.h"
 #include "zrt/string.h"
+
+// libtcc's own function, which ends the compile. The build gives it this name.
+extern "C" [[noreturn, gnu::format(printf, 1, 2)]] void tcc_error(cstr format, ...);
 
 namespace cvn {
 namespace {
@@ -37,8 +41,18 @@ constexpr cstr kExitHandlers = R"(
   }
 )";
 
+// libtcc only warns of a call that nothing declares, but cuts a pointer that it returns in half.
+void refuseUndeclared(cstr message) {
+  constexpr std::string_view kWarning = "implicit declaration of function ";
+  if (cstr warning = std::strstr(message, kWarning.data())) {
+    tcc_error("%s isn't declared: its header or, above the first, #define _GNU_SOURCE is missing",
+              warning + kWarning.size());
+  }
+}
+
 // The compiler says of any file that it can't open that there is none.
 void printDiagnostic(void* latest, cstr message) {
+  if (latest) refuseUndeclared(message);
   if (int code = errno; platform::isShortage(code)) {
     std::fprintf(stderr, "[tcc] %s\n", platform::errorText(code));
   }

@@ -18,6 +18,7 @@ bool addIncludeDirectories(TCCState* compiler, cstr list);
 bool addLibraryDirectories(TCCState* compiler, cstr list);
 
 // Also keeps the latest diagnostic in `latest`, until that is replaced by another or null.
+// Meanwhile a call of a function that nothing declares is an error.
 void keepDiagnostics(TCCState* compiler, Problem* latest);
 
 // Whatever the file's name ends in, it is C.

@@ -156,6 +156,8 @@ TEST_F(ScriptHost, SaysWhyALoadFailed) {
   EXPECT_FALSE(load("int broken = ;"));
   EXPECT_TRUE(hasPrinted("[tcc] " + path + ":6: error: ") &&
               hasPrinted("[cvn] script compile failed: " + path));
+  EXPECT_FALSE(load("int f(char** text) { return asprintf(text, \"\"); }"));
+  EXPECT_TRUE(hasPrinted("[tcc] " + path + ":6: error: 'asprintf' isn't declared")) << printed;
   EXPECT_FALSE(load("#include <absent.h>\n"));
   EXPECT_FALSE(hasPrinted("/cvn/script/")) << printed;
   EXPECT_FALSE(load("void absent(void); void ServiceInit(CVN_HostInfo* host) { absent(); }"));
