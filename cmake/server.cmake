@@ -70,20 +70,26 @@ target_link_libraries(server PUBLIC -Wl,--push-state,--no-as-needed,-lm,--pop-st
 # Fuzzers compile no scripts, and the table of exports would pull in the whole runtime.
 if(NOT VARIANT STREQUAL fuzz)
   # libtcc as one object that opens its files through tcc_vfs_open, finds libraries as libraries.h
-  # says, locks as compiler_lock.cpp does, and hides all but its interface and two functions
-  # that compiler.cpp and source_lines.cpp call: it has globals with names such as `file` and `next`.
+  # says, locks as compiler_lock.cpp does, and hides all but its interface and two functions that
+  # compiler.cpp and source_lines.cpp call: it has globals with names such as `file` and `next`.
+  # Two of its members differ by themselves: after an error the code generator always ends the
+  # compile, since it can't go on, and the preprocessor reads through source_text.cpp.
   find_library(STATIC_tcc libtcc.a REQUIRED)
   set(libtcc_sections ${CMAKE_CURRENT_LIST_DIR}/libtcc.ld)
   add_custom_command(
     OUTPUT ${generated}/libtcc.o
-    COMMAND ${CMAKE_LINKER} -r -T ${libtcc_sections} --whole-archive ${STATIC_tcc}
-            -o ${generated}/libtcc.o
+    COMMAND ${CMAKE_COMMAND} -E copy ${STATIC_tcc} libtcc.a
+    COMMAND ${CMAKE_AR} x libtcc.a tccgen.o tccpp.o
+    COMMAND ${CMAKE_OBJCOPY} --redefine-sym _tcc_error_noabort=_tcc_error tccgen.o
+    COMMAND ${CMAKE_OBJCOPY} --redefine-sym read=cvnReadSource tccpp.o
+    COMMAND ${CMAKE_AR} r libtcc.a tccgen.o tccpp.o
+    COMMAND ${CMAKE_LINKER} -r -T ${libtcc_sections} --whole-archive libtcc.a -o libtcc.o
     COMMAND ${CMAKE_OBJCOPY} --redefine-sym open=tcc_vfs_open --redefine-sym dlopen=cvnLoadLibrary
             --redefine-sym dlsym=cvnFindInLibraries
             --redefine-sym sem_wait=cvnLockCompiler --redefine-sym sem_post=cvnUnlockCompiler
             --redefine-sym _tcc_error=tcc_error --redefine-sym find_section=tcc_find_section
-            --wildcard --keep-global-symbol=tcc_*
-            ${generated}/libtcc.o
+            --wildcard --keep-global-symbol=tcc_* libtcc.o
+    WORKING_DIRECTORY ${generated}
     DEPENDS ${STATIC_tcc} ${libtcc_sections}
     VERBATIM)
 

@@ -153,7 +153,7 @@ TEST_F(ScriptHost, ReplacingScriptsUnderLoadNeverRunsDeletedCode) {
 TEST_F(ScriptHost, SaysWhyALoadFailed) {
   EXPECT_FALSE(load());
   EXPECT_EQ(printed, "");
-  EXPECT_FALSE(load("int broken = ;"));
+  EXPECT_FALSE(load("int broken = 1 2;"));
   EXPECT_TRUE(hasPrinted("[tcc] " + path + ":6: error: ") &&
               hasPrinted("[cvn] script compile failed: " + path));
   EXPECT_FALSE(load("int f(char** text) { return asprintf(text, \"\"); }"));
@@ -177,11 +177,13 @@ TEST_F(ScriptHost, NoMistakeHarmsTheNextScript) {
   for (cstr mistake : {
            "int f(int n) { if (n) goto done; n = unknown; done: return n; }",
            "static int limit = unknown;",
+           "struct { int hits; } stats; void f(void) { ++stats; }",
+           "struct V { float x, y; }; struct V add(struct V a, struct V b) { return a + b; }",
            "void f(void) { char* text __attribute__((cleanup(free))) = unknown; }",
            "\n#pragma comment(option, \"-unknown\")\n",
        }) {
     EXPECT_FALSE(load(mistake));
-    EXPECT_TRUE(hasPrinted("unknown")) << printed;
+    EXPECT_TRUE(hasPrinted(" error: ")) << printed;
     ScriptRef correct = load(R"(
       static int twice(int n) { if (n == 0) goto done; n *= 2; done: return n; }
       void ServiceInit(CVN_HostInfo* host) {
@@ -197,6 +199,16 @@ TEST_F(ScriptHost, NoMistakeHarmsTheNextScript) {
     correct->initialize(problem);
     EXPECT_STREQ(notes, "01 21 ") << mistake;
   }
+}
+
+TEST_F(ScriptHost, TakesTextAsEditorsSaveIt) {
+  for (cstr open : {"#include <string.h", "#include \"string.h\\\n", "#define OPEN \\\n"}) {
+    EXPECT_TRUE(load(open)) << printed;
+  }
+  dir.write("marked.h", "\xEF\xBB\xBF#define MARKED");
+  string marked = dir.write("marked.c", "\xEF\xBB\xBF#include \"marked.h\"\nint MARKED x;");
+  host.DevFile = marked.c_str();
+  EXPECT_TRUE(load()) << printed;
 }
 
 TEST_F(ScriptHost, FindsHeadersBesideTheScriptAndInItsList) {
