@@ -69,26 +69,32 @@ target_link_libraries(server PUBLIC -Wl,--push-state,--no-as-needed,-lm,--pop-st
 
 # Fuzzers compile no scripts, and the table of exports would pull in the whole runtime.
 if(NOT VARIANT STREQUAL fuzz)
-  # libtcc as one object that opens its files through tcc_vfs_open, finds libraries as libraries.h
-  # says, locks as compiler_lock.cpp does, and hides all but its interface and two functions that
-  # compiler.cpp and source_lines.cpp call: it has globals with names such as `file` and `next`.
-  # Two of its members differ by themselves: after an error the code generator always ends the
-  # compile, since it can't go on, and the preprocessor reads through source_text.cpp.
+  # libtcc as one object. It opens its files through tcc_vfs_open, finds libraries as libraries.h
+  # says, ends and locks as compiler_calls.cpp does, and hides all but its interface and what else we
+  # call: it has globals with names such as `file` and `next`. Three of its members differ by
+  # themselves: after an error the code generator always ends the compile, since it can't go on, the
+  # preprocessor reads through source_text.cpp, and archives come from libraries.cpp.
   find_library(STATIC_tcc libtcc.a REQUIRED)
   set(libtcc_sections ${CMAKE_CURRENT_LIST_DIR}/libtcc.ld)
+  set(guarded new set_lib_path set_options set_output_type add_include_path add_sysinclude_path
+              add_library_path define_symbol undefine_symbol add_symbol add_file add_library
+              compile_string relocate output_file)
+  list(TRANSFORM guarded REPLACE ".+" "--redefine-sym=tcc_\\0=libtcc_\\0")
   add_custom_command(
     OUTPUT ${generated}/libtcc.o
     COMMAND ${CMAKE_COMMAND} -E copy ${STATIC_tcc} libtcc.a
-    COMMAND ${CMAKE_AR} x libtcc.a tccgen.o tccpp.o
+    COMMAND ${CMAKE_AR} x libtcc.a tccgen.o tccpp.o libtcc.o
     COMMAND ${CMAKE_OBJCOPY} --redefine-sym _tcc_error_noabort=_tcc_error tccgen.o
     COMMAND ${CMAKE_OBJCOPY} --redefine-sym read=cvnReadSource tccpp.o
-    COMMAND ${CMAKE_AR} r libtcc.a tccgen.o tccpp.o
+    COMMAND ${CMAKE_OBJCOPY} --redefine-sym tcc_load_archive=cvnLoadArchive libtcc.o
+    COMMAND ${CMAKE_AR} r libtcc.a tccgen.o tccpp.o libtcc.o
     COMMAND ${CMAKE_LINKER} -r -T ${libtcc_sections} --whole-archive libtcc.a -o libtcc.o
     COMMAND ${CMAKE_OBJCOPY} --redefine-sym open=tcc_vfs_open --redefine-sym dlopen=cvnLoadLibrary
-            --redefine-sym dlsym=cvnFindInLibraries
+            --redefine-sym dlsym=cvnFindInLibraries ${guarded}
             --redefine-sym sem_wait=cvnLockCompiler --redefine-sym sem_post=cvnUnlockCompiler
+            --redefine-sym exit=cvnLeaveCompiler --redefine-sym __assert_fail=cvnFailAssertion
             --redefine-sym _tcc_error=tcc_error --redefine-sym find_section=tcc_find_section
-            --wildcard --keep-global-symbol=tcc_* libtcc.o
+            --wildcard --keep-global-symbol=tcc_* --keep-global-symbol=libtcc_* libtcc.o
     WORKING_DIRECTORY ${generated}
     DEPENDS ${STATIC_tcc} ${libtcc_sections}
     VERBATIM)

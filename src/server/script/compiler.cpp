@@ -15,9 +15,6 @@
 #include "zrt/core/view.h"
 #include "zrt/string.h"
 
-// libtcc's own function, which ends the compile. The build gives it this name.
-extern "C" [[noreturn, gnu::format(printf, 1, 2)]] void tcc_error(cstr format, ...);
-
 namespace cvn {
 namespace {
 
@@ -95,11 +92,7 @@ bool compileFile(TCCState* compiler, cstr file) {
   return tcc_add_file(compiler, file) >= 0;
 }
 
-}  // namespace cvn
-
-using namespace cvn;
-
-TCCState* cvnCreateTCC() {
+TCCState* createCompiler() {
   TCCState* compiler = tcc_new();
   if (!compiler) return nullptr;
   keepDiagnostics(compiler, nullptr);
@@ -119,6 +112,8 @@ TCCState* cvnCreateTCC() {
   for (cstr macro : cvnBuiltInMacros) tcc_define_symbol(compiler, macro, "1");
   return compiler;
 }
+
+}  // namespace cvn
 
 void cvnDestroyTCC(TCCState* compiler) {
   if (!compiler) return;

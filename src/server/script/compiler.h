@@ -7,10 +7,16 @@
 #include "server/config/problem.h"
 #include "zrt/core/owned.h"
 
+// libtcc's own function, which ends the call of libtcc under way. The build gives it this name.
+extern "C" [[noreturn, gnu::format(printf, 1, 2)]] void tcc_error(cstr format, ...);
+
 namespace cvn {
 
 // For one thread at a time. Diagnostics go to the standard error stream.
 using Compiler = zrt::Handle<TCCState, cvnDestroyTCC>;
+
+// What cvnCreateTCC does, unless an error ends it.
+TCCState* createCompiler();
 
 // Add the directories of a list (takeListItem), which may be null. A relative one starts at the
 // application directory, and one that doesn't exist is skipped.

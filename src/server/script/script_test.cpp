@@ -240,6 +240,24 @@ TEST_F(ScriptHost, CallsTheLibraryThatItNames) {
   EXPECT_FALSE(load("int outer(void); void ServiceInit(CVN_HostInfo* host) { outer(); }"));
 }
 
+TEST_F(ScriptHost, OutlivesALibraryThatCannotBeLinked) {
+  host.DevLib = dir.path().c_str();
+  for (string how : {"-flto -DKIND=", "-DKIND=__thread"}) {
+    dir.write("own.c", "static KIND int count;\nint next(void) { return ++count; }");
+    string build = "cd " + dir.path() + " && gcc -c " + how + " own.c && gcc-ar rcs libown.a own.o";
+    ASSERT_EQ(std::system(build.c_str()), 0);
+    string code = "int next(void); int twice(void) { return next() + next(); }";
+    EXPECT_FALSE(load("#pragma comment(lib, \"own\")\n" + code));
+    EXPECT_TRUE(hasPrinted("[cvn] script relocate failed: " + path)) << printed;
+
+    Compiler own(cvnCreateTCC());
+    tcc_add_library_path(own.get(), host.DevLib);
+    tcc_compile_string(own.get(), code.c_str());
+    tcc_add_library(own.get(), "own");
+    EXPECT_EQ(tcc_relocate(own.get(), TCC_RELOCATE_AUTO), -1);
+  }
+}
+
 TEST_F(ScriptHost, HasTheLibrarysLessCommonHeaders) {
   EXPECT_TRUE(load(R"(
     #include </tcc/include_linux/regex.h>
