@@ -485,6 +485,14 @@ class Reload(ReloadTest):
             eventually(lambda: self.control.get("/version").body == b"2")
             server.stop()
 
+    def test_a_signal_to_reload_may_come_before_the_servers_run(self):
+        self.write("early.c", "#include <cvnbase.h>\n#include <signal.h>\n#include <unistd.h>\n"
+                   "void ServiceInit(CVN_HostInfo* host) { kill(getpid(), SIGHUP); }")
+        scripts = {"early": "early.c", "reloader": str(PROJECT / "examples/reload/on_hangup.c")}
+        custom = [{"class": "custom", "name": name, "devfile": script}
+                  for name, script in scripts.items()]
+        self.start_services(self.service(), *custom).wait_for("reload all: revision")
+
     def test_a_stop_may_come_at_any_moment(self):
         for delay in range(0, 12, 1 if PLAIN else 3):
             server = self.start_services(self.service())

@@ -30,6 +30,13 @@ sem_t gWakeUp;
   _exit(128 + number);  // The first process of a container is spared the default action.
 }
 
+void setBlocked(int how, std::initializer_list<int> numbers) {
+  sigset_t signals;
+  sigemptyset(&signals);
+  for (int number : numbers) sigaddset(&signals, number);
+  pthread_sigmask(how, &signals, nullptr);
+}
+
 void onStopSignal(int number) {
   int savedError = errno;
   uint64_t now = monotonicMicroseconds(), first = 0;
@@ -46,16 +53,16 @@ void catchStopSignals() {
   struct sigaction action = {}, before;
   action.sa_handler = onStopSignal;
   action.sa_flags = SA_RESTART | SA_ONSTACK;
-  sigset_t caught;
-  sigemptyset(&caught);
+  setBlocked(SIG_BLOCK, {SIGHUP});
   for (int number : {SIGINT, SIGTERM, SIGHUP}) {
     sigaction(number, nullptr, &before);
     if (number != SIGHUP || before.sa_handler != SIG_IGN) sigaction(number, &action, nullptr);
-    sigaddset(&caught, number);
   }
   // A program hands on what its own thread has blocked.
-  pthread_sigmask(SIG_UNBLOCK, &caught, nullptr);
+  setBlocked(SIG_UNBLOCK, {SIGINT, SIGTERM});
 }
+
+void admitHangups() { setBlocked(SIG_UNBLOCK, {SIGHUP}); }
 
 void requestStop() {
   gRequested = true;

@@ -6,8 +6,11 @@
 namespace zrt::platform {
 
 // From here on the first of them is only noted. An INT or TERM that comes more than a second later
-// ends the process at once.
+// ends the process at once. A HUP waits for `admitHangups`.
 void catchStopSignals();
+
+// For the same thread, once a script that has taken over HUP can do what it asks for.
+void admitHangups();
 
 // As if one had come. From any thread.
 void requestStop();

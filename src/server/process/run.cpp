@@ -48,6 +48,7 @@ class Process {
         (startServers() || complain("assemble failed, exit", "服务装配失败，详见控制台日志"));
     if (started) {
       reload::open();
+      platform::admitHangups();  // A script may answer one by reloading.
       acme_daemon::start(config_);
       windows_.showSites();
       std::puts("[cvn] running, press Ctrl+C to stop");
