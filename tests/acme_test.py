@@ -275,6 +275,9 @@ class Acme(ReloadTest):
             self.server.wait_for(reason)
             self.server.wait_for("next check in 10 minutes\n")  # Though the last group needs none.
             self.assertNotIn("an-old-secret", self.server.stop())
+        again = self.launch(program=self.folder / "cvn").wait_for("[cvn] running")
+        # A change of the settings would have it try at once.
+        self.assertRegex(again.output, r", first check in \dmin\)\n")
 
     def test_the_servers_run_without_a_daemon_that_cannot_start(self):
         self.start_site({"main": ["site.test"]}, dns_key_file="kid")

@@ -4,9 +4,12 @@
 #include "server/certificates/groups.h"
 #include "server/certificates/renewal.h"
 #include "server/certificates/stand_in.h"
+#include "server/pack/app_files.h"
 #include "zrt/async/cancel.h"
+#include "zrt/core/concat.h"
 #include "zrt/core/lock.h"
 #include "zrt/core/thread.h"
+#include "zrt/file/file.h"
 #include "zrt/time.h"
 
 namespace cvn::acme_daemon {
@@ -51,6 +54,11 @@ uint64 timeUntilNextCheck(const AcmeSettings& acme) {
          ZRT_TIME_SECOND;
 }
 
+ztime changeOf(cstr path) {
+  zfileinfo file;
+  return path && zrtPathStat(path, true, &file) ? file.Changed : 0;
+}
+
 class Daemon {
  public:
   explicit Daemon(Config& config) : plan_(config), acme_(config.acme) {}
@@ -63,6 +71,11 @@ class Daemon {
     if (!stop_ || !engine_) return problem.set("acme engine create/start failed");
     describeGroups();
     Lock untilDescribed(gAlarm.mutex);
+    failure_ = concat({plan_.storeRoot.get(), "/last-failure"});
+    if (uint64 rest = restOfPause()) {
+      firstPause_ = rest;
+      gAlarm.urgent = false;
+    }
     thread_.reset(
         zrtThreadCreate([](ptr self) { return static_cast<Daemon*>(self)->run(); }, this, 0));
     if (!thread_) return problem.set("acme thread create failed");
@@ -77,9 +90,19 @@ class Daemon {
   }
 
  private:
+  // After a failure in an earlier process: one that keeps crashing would ask the authority each
+  // time. But new settings are tried at once.
+  uint64 restOfPause() const {
+    ztime failed = changeOf(failure_.get());
+    uint64 age = zrtNow() - failed;
+    bool sameSettings = changeOf(plan_.config->path) < failed &&
+                        changeOf(resolveAppPath(acme_.dnsKeyFile).get()) < failed;
+    return sameSettings && age < kFirstRetryUs ? kFirstRetryUs - age : 0;
+  }
+
   int32 run() {
     uint64 retry = 0;
-    for (uint64 pause = kFirstCheckUs; gAlarm.sleepUntil(zrtDeadlineAfter(pause));) {
+    for (uint64 pause = firstPause_; gAlarm.sleepUntil(zrtDeadlineAfter(pause));) {
       bool canWait = true;
       for (size_t i = 0; i < acme_.groups.size() && !gAlarm.stopping; i++) {
         canWait &= checkGroup(plan_, i, engine_, stop_.get());
@@ -88,6 +111,7 @@ class Daemon {
       retry = canWait ? 0 : pauseBeforeRetry(retry, pause);
       if (canWait || gAlarm.stopping) continue;
       pause = retry;
+      if (failure_) file::writeFileAtomic(failure_.get(), {}, file::kSharedFileMode);
       std::printf("[cvn] acme: next check in %u minutes\n", uint32(pause / ZRT_TIME_MINUTE));
     }
     std::puts("[cvn] acme: daemon stopped");
@@ -111,17 +135,20 @@ class Daemon {
   }
 
   void describeSchedule() const {
-    char schedule[32];
+    char schedule[32], first[32] = "now";
     if (acme_.checkHour < 0) {
       std::snprintf(schedule, sizeof schedule, "check every %uh", acme_.checkIntervalHours);
     } else {
       std::snprintf(schedule, sizeof schedule, "daily at %02d:%02u", acme_.checkHour,
                     acme_.checkMinute);
     }
+    if (!gAlarm.urgent) {
+      std::snprintf(first, sizeof first, "in %umin", uint32(firstPause_ / ZRT_TIME_MINUTE));
+    }
     std::printf(
         "[cvn] acme: daemon started (%zu group(s), %zu ca(s) in fallback chain, %s, first check "
         "%s)\n",
-        acme_.groups.size(), plan_.authorities.size(), schedule, gAlarm.urgent ? "now" : "in 5min");
+        acme_.groups.size(), plan_.authorities.size(), schedule, first);
   }
 
   RenewalPlan plan_;
@@ -129,6 +156,8 @@ class Daemon {
   async::CancelPtr stop_;  // For a check that is under way.
   znetengine* engine_ = nullptr;
   ThreadPtr thread_;
+  Owned<char> failure_;  // An empty file, as old as the last failure.
+  uint64 firstPause_ = kFirstCheckUs;
 };
 
 constinit Daemon* gDaemon = nullptr;
