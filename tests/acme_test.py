@@ -264,20 +264,35 @@ class Acme(ReloadTest):
     def test_a_failure_comes_with_its_reason(self):
         key = {"access_key_id": DNS_ID, "access_key_secret": "an-old-secret"}
         self.write("old.json", json.dumps(key))
-        for roots, reason in [
-            (os.environ["SSL_CERT_FILE"], "can't set _acme-challenge.site.test: SignatureDoesNot"
+        trusted = os.environ["SSL_CERT_FILE"]
+        for roots, email, reason in [
+            (trusted, "nobody", 'because: status=400 contact email "nobody" is invalid\n'),
+            (trusted, "", "can't set _acme-challenge.site.test: SignatureDoesNot"
              "Match: Specified signature does not match our calculation. (wrong secret)\n"),
-            ("/none", "the system has no root certificates: no file /none"),
+            ("/none", "", "the system has no root certificates: no file /none"),
         ]:
             with unittest.mock.patch.dict(os.environ, SSL_CERT_FILE=roots):
                 self.start_site({"main": ["site.test"], "unused": ["b.test"]},
-                                dns_key_file="old.json")
+                                dns_key_file="old.json", email=email)
             self.server.wait_for(reason)
             self.server.wait_for("next check in 10 minutes\n")  # Though the last group needs none.
             self.assertNotIn("an-old-secret", self.server.stop())
         again = self.launch(program=self.folder / "cvn").wait_for("[cvn] running")
         # A change of the settings would have it try at once.
         self.assertRegex(again.output, r", first check in \dmin\)\n")
+
+    def test_what_an_operator_has_to_mend_is_named(self):
+        def forbid_removal(request, *_):
+            if request.headers["x-acs-action"] == "DeleteDomainRecord":
+                return 403, "Forbidden.RAM", "not authorized"
+
+        with unittest.mock.patch.object(self.alibaba, "find_fault", forbid_removal):
+            self.start_site({"main": ["mend.site.test"]})
+            self.server.wait_for(REFRESHED)
+        self.assertRegex(self.server.stop(), r'TXT record _acme-challenge\.mend\.site\.test ".{43}" '
+                         "stays in the zone, as it can't be removed: Forbidden.RAM: not authorized\n")
+        for number in [*self.alibaba.records]:
+            self.alibaba.DeleteDomainRecord(number)
 
     def test_the_servers_run_without_a_daemon_that_cannot_start(self):
         self.start_site({"main": ["site.test"]}, dns_key_file="kid")

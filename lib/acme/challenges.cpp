@@ -29,7 +29,12 @@ struct Shown {
 
 Challenges::~Challenges() {
   IsolateError quiet;
-  for (const Record& record : laid_) remove(record);
+  for (const Record& record : laid_) {
+    if (remove(record)) continue;
+    // No caller would hear of it, since the certificate may well have come.
+    std::printf("[acme] the TXT record %s \"%s\" stays in the zone, as it can't be removed: %s\n",
+                record.name.c_str(), record.value.c_str(), explain(zrtGetError()).c_str());
+  }
 }
 
 bool Challenges::call(zacmednsaddproc callback, const Record& record) {
@@ -38,10 +43,12 @@ bool Challenges::call(zacmednsaddproc callback, const Record& record) {
 }
 
 // Also when the issuance has run out of time.
-void Challenges::remove(const Record& record) {
-  for (unsigned attempt = 1; !call(provider_.Remove, record) && attempt < kProviderAttempts;) {
-    zrtSleep(attempt++ * kProviderPauseMs);
+bool Challenges::remove(const Record& record) {
+  for (unsigned attempt = 1; !call(provider_.Remove, record); attempt++) {
+    if (attempt == kProviderAttempts) return false;
+    zrtSleep(attempt * kProviderPauseMs);
   }
+  return true;
 }
 
 bool Challenges::lay(const Record& record) {
@@ -130,7 +137,7 @@ bool Challenges::prepare(unsigned index, std::string_view authorizationUrl) {
   return flow::kChallenge.wrapAs(ZERR_PROTOCOL, "acme issue no dns-01 challenge solved");
 }
 
-Failed Challenges::explain(const Record& record, cstr status) {
+Failed Challenges::failRefused(const Record& record, cstr status) {
   ErrorPtr cause(zrtTakeError());
   Response response;
   JsonDocument authorization(
@@ -142,7 +149,8 @@ Failed Challenges::explain(const Record& record, cstr status) {
   Shown detail(reason, "");
   trace("[dbg] authz not valid: status=%s err=%d %s challenge=%.160s", status,
         zrtErrorKind(cause.get()), cause ? zrtErrorMessage(cause.get()) : "-", detail.text);
-  return flow::kChallenge.fail(
+  zrtSetError(cause.get());
+  return flow::kChallenge.wrapAs(
       ZERR_PROTOCOL, "acme issue authorization status=%.32s challenge=%.180s", status, detail.text);
 }
 
@@ -154,7 +162,7 @@ bool Challenges::answer() {
       return flow::kChallenge.wrapAs(ZERR_PROTOCOL, "acme issue challenge trigger failed");
     }
     Settled authorization = poll(client_, record.authorizationUrl);
-    if (!authorization.is("valid")) return explain(record, authorization.status);
+    if (!authorization.is("valid")) return failRefused(record, authorization.status);
   }
   return true;
 }

@@ -32,9 +32,9 @@ class Challenges {
   bool describe(Json challenge, Record& record) const;
   bool lay(const Record& record);
   void awaitRecords();
-  void remove(const Record& record);
+  bool remove(const Record& record);
   bool call(zacmednsaddproc callback, const Record& record);
-  Failed explain(const Record& record, cstr status);
+  Failed failRefused(const Record& record, cstr status);
 
   zacmeclient& client_;
   zacmednsprovider& provider_;

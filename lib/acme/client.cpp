@@ -25,8 +25,7 @@ bool readDirectory(zacmeclient& client) {
     return flow::kDirectory.wrapAs(ZERR_IO, "acme client directory fetch failed");
   }
   if (response.status != 200) {
-    flow::kDirectory.fail(ZERR_PROTOCOL, "status=%u body=%.300s", response.status,
-                          response.body.c_str());
+    quote(response);
     return flow::kDirectory.wrapAs(ZERR_PROTOCOL, "acme client directory response invalid");
   }
   JsonDocument directory(response.body.view());
@@ -90,8 +89,9 @@ bool registerAccount(zacmeclient& client, const zacmeaccountconfig& account) {
     return flow::kAccount.wrapAs(ZERR_PROTOCOL, "acme client new-account post failed");
   }
   if (response.status != 200 && response.status != 201) {
-    return flow::kAccount.fail(ZERR_PROTOCOL, "acme new-account status=%u body=%.100s",
-                               response.status, response.body.c_str());
+    quote(response);
+    return flow::kAccount.wrapAs(ZERR_PROTOCOL, "acme new-account status=%u body=%.100s",
+                                 response.status, response.body.c_str());
   }
   keep(client.sKid, response.field("Location"));
   return *client.sKid ||

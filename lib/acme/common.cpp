@@ -2,22 +2,44 @@
 
 #include <cstdio>
 
+#include "platform/system_error.h"
 #include "zrt/core/ascii.h"
 #include "zrt/environment.h"
 
 namespace zrt::acme {
+namespace {
+
+struct Message {
+  Message(cstr format, va_list arguments) { std::vsnprintf(text, sizeof text, format, arguments); }
+  char text[512];
+};
+
+}  // namespace
 
 Failed ErrorCode::fail(zerrkind kind, cstr format, ...) const {
-  char message[512];
   va_list arguments;
   va_start(arguments, format);
-  std::vsnprintf(message, sizeof message, format, arguments);
+  Message message(format, arguments);
   va_end(arguments);
-  return zrt::fail({.Kind = kind, .Code = code, .Domain = domain, .Message = message});
+  return zrt::fail({.Kind = kind, .Code = code, .Domain = domain, .Message = message.text});
 }
 
-Failed ErrorCode::wrapAs(zerrkind kind, cstr message) const {
-  return zrt::wrapAs({.Kind = kind, .Code = code, .Domain = domain, .Message = message});
+Failed ErrorCode::wrapAs(zerrkind kind, cstr format, ...) const {
+  va_list arguments;
+  va_start(arguments, format);
+  Message message(format, arguments);
+  va_end(arguments);
+  return zrt::wrapAs({.Kind = kind, .Code = code, .Domain = domain, .Message = message.text});
+}
+
+StringBuilder explain(const zerror* error) {
+  StringBuilder text;
+  for (; error; error = zrtErrorCause(error)) {
+    append(text, {text.empty() ? "" : ": ", zrtErrorMessage(error)});
+    int32 code = zrtErrorSystemCode(error);
+    if (code) append(text, {" (", platform::errorText(code), ")"});
+  }
+  return text;
 }
 
 void trace(cstr format, ...) {

@@ -26,7 +26,7 @@ struct ErrorCode {
 
   [[gnu::cold, gnu::format(printf, 3, 4)]] Failed fail(zerrkind kind, cstr format, ...) const;
   // For a step that has just failed: its error becomes the cause.
-  [[gnu::cold]] Failed wrapAs(zerrkind kind, cstr message) const;
+  [[gnu::cold, gnu::format(printf, 3, 4)]] Failed wrapAs(zerrkind kind, cstr format, ...) const;
   Failed refuse(cstr message) const { return fail(ZERR_ARGUMENT, "%s", message); }
 };
 
@@ -36,6 +36,10 @@ inline bool forgive(zerrkind kind) {
   zrtClearError();
   return true;
 }
+
+// The messages of an error and of all its causes, for only the deepest may be what an operator can
+// act on.
+StringBuilder explain(const zerror* error);
 
 // Prints a line if ZACME_DEBUG is set. Never give it a key or a credential.
 [[gnu::format(printf, 1, 2)]] void trace(cstr format, ...);

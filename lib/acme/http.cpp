@@ -43,7 +43,7 @@ constexpr struct {
 bool attempt(zacmehttp& http, const Request& request, Response& response) {
   Outcome outcome = fetch::exchange(fetch::asTransport(http), kDialect, request, response);
   for (const auto& failure : kFailures) {
-    if (failure.outcome == outcome) return failure.code.wrapAs(failure.kind, failure.message);
+    if (failure.outcome == outcome) return failure.code.wrapAs(failure.kind, "%s", failure.message);
   }
   return outcome == Outcome::kOk;
 }

@@ -62,7 +62,7 @@ class Issuance {
     }
     if (order.status == 201 && keep(orderUrl_, order.field("Location"))) return true;
     // Here a CA says which name it refuses, or which limit is reached.
-    flow::kOrder.fail(ZERR_PROTOCOL, "status=%u body=%.300s", order.status, order.body.c_str());
+    quote(order);
     return flow::kOrder.wrapAs(ZERR_PROTOCOL, "acme issue new-order response invalid");
   }
 
@@ -109,8 +109,8 @@ class Issuance {
     order = poll(client_, orderUrl_);
     if (order.is("valid")) return true;
     if (accepted) {
-      return flow::kFinalize.fail(ZERR_PROTOCOL, "acme order not valid after finalize (state=%s)",
-                                  order.status);
+      return flow::kFinalize.wrapAs(ZERR_PROTOCOL, "acme order not valid after finalize (state=%s)",
+                                    order.status);
     }
     zrtSetError(refusal.get());
     return false;
@@ -121,9 +121,10 @@ class Issuance {
     if (!post(client_, url, request, response)) {
       return flow::kFinalize.wrapAs(ZERR_PROTOCOL, "acme issue finalize post failed");
     }
-    return response.status == 200 || response.status == 201 ||
-           flow::kFinalize.fail(ZERR_PROTOCOL, "acme finalize status=%u body=%.200s",
-                                response.status, response.body.c_str());
+    if (response.status == 200 || response.status == 201) return true;
+    quote(response);
+    return flow::kFinalize.wrapAs(ZERR_PROTOCOL, "acme finalize status=%u body=%.200s",
+                                  response.status, response.body.c_str());
   }
 
   // Whatever passes here will replace a certificate that works.
@@ -132,7 +133,9 @@ class Issuance {
   }
 
   bool download() {
-    auto fail = [](cstr message) { return flow::kCertificate.wrapAs(ZERR_PROTOCOL, message); };
+    auto fail = [](cstr message) {
+      return flow::kCertificate.wrapAs(ZERR_PROTOCOL, "%s", message);
+    };
     Response order;
     if (!post(client_, orderUrl_, "", order)) {
       return fail("acme issue order fetch for certificate failed");

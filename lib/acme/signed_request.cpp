@@ -56,6 +56,14 @@ bool post(zacmeclient& client, std::string_view url, std::string_view payload, R
   return insist(client, response, [&] { return postOnce(client, url, payload, response); });
 }
 
+void quote(const Response& refusal) {
+  JsonDocument problem(refusal.body.view());
+  std::string_view words = problem["detail"].text();
+  if (words.empty()) words = refusal.body.view().substr(0, 300);  // Perhaps a proxy's page.
+  flow::kProtocol.fail(ZERR_PROTOCOL, "status=%u %.*s", refusal.status, int(words.size()),
+                       words.data());
+}
+
 bool hasProblem(const Response& response, std::string_view type) {
   return response.status == 400 && response.body.view().find(type) != type.npos;
 }

@@ -60,6 +60,9 @@ class Uncancelled {
   zcancel* const token_;
 };
 
+// Makes an error of what the CA says about a request that it refuses, for the caller's to wrap.
+void quote(const Response& refusal);
+
 // Whether the request was refused as bad, with a problem of this type.
 bool hasProblem(const Response& response, std::string_view type);
 

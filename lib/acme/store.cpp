@@ -66,9 +66,7 @@ class Folder {
     if (!create()) return false;
     Owned<char> path = pathOf(file);
     if (path && file::writeFileAtomic(path.get(), bytesView(content), file.mode)) return true;
-    char message[64];
-    std::snprintf(message, sizeof message, "acme store write %s failed", file.role);
-    return kIo.wrapAs(ZERR_IO, message);
+    return kIo.wrapAs(ZERR_IO, "acme store write %s failed", file.role);
   }
 
   // A file that is there but can't be read keeps its own error, or it would be replaced.
@@ -78,15 +76,17 @@ class Folder {
     if (bytes content = zrtFileReadAll(path.get(), nullptr))
       return reinterpret_cast<char*>(content);
     if (zrtErrorKind(zrtGetError()) != ZERR_NOT_FOUND) return nullptr;
-    return kNotFound.wrapAs(ZERR_NOT_FOUND, whenMissing);
+    return kNotFound.wrapAs(ZERR_NOT_FOUND, "%s", whenMissing);
   }
 
  private:
   explicit Folder(Owned<char> path) : path_(std::move(path)) {}
 
   bool create() const {
-    return (path_ && zrtDirCreateAllMode(path_.get(), file::kPrivateDirectoryMode)) ||
-           kIo.wrapAs(ZERR_IO, "acme store mkdir failed");
+    if (!path_) return false;
+    if (zrtDirCreateAllMode(path_.get(), file::kPrivateDirectoryMode)) return true;
+    kIo.wrapAs(ZERR_IO, "can't make %s", path_.get());
+    return kIo.wrapAs(ZERR_IO, "acme store mkdir failed");
   }
 
   Owned<char> pathOf(const File& file) const {

@@ -25,8 +25,12 @@ bool settles(const Response& response, Settled& settled) {
   if (!*settled.finalizeUrl) keep(settled.finalizeUrl, object["finalize"].text());
   std::string_view status = object["status"].text();
   if (status == "pending" || status == "processing" || !keep(settled.status, status)) return false;
-  if (status != "valid")
-    trace("[dbg] terminal=%s body=%.1400s", settled.status, response.body.c_str());
+  if (status == "valid") return true;
+  trace("[dbg] terminal=%s body=%.1400s", settled.status, response.body.c_str());
+  // Here an order says why there will be no certificate.
+  if (std::string_view reason = object["error"]["detail"].text(); !reason.empty()) {
+    flow::kProtocol.fail(ZERR_PROTOCOL, "%.*s", int(reason.size()), reason.data());
+  }
   return true;
 }
 

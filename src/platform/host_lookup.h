@@ -8,7 +8,7 @@
 namespace zrt::platform {
 
 // Calls `found` for each internet address of the host, in the system's order. Returns 0 or a code
-// that is no errno value, and that only lookupErrorKind() understands.
+// that is no errno value, and that only lookupErrorKind() and errorText() understand.
 int lookUpHost(cstr host, znetfamily family, void (*found)(const znetaddr& address, ptr context),
                ptr context);
 

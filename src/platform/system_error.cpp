@@ -1,5 +1,7 @@
 #include "platform/system_error.h"
 
+#include <netdb.h>
+
 #include <cerrno>
 #include <cstring>
 #include <initializer_list>
@@ -7,7 +9,7 @@
 namespace zrt::platform {
 
 const char* errorText(int code) {
-  const char* text = strerrordesc_np(code);
+  const char* text = code < 0 ? gai_strerror(code) : strerrordesc_np(code);
   return text ? text : "unknown error";
 }
 

@@ -7,7 +7,7 @@
 namespace zrt::platform {
 
 zerrkind errorKind(int code);
-// "Address already in use"
+// "Address already in use". It knows the codes of a host's lookup too, which are negative.
 const char* errorText(int code);
 
 // For reporting a failed allocation where only a code can travel.

@@ -112,13 +112,8 @@ class Check {
     return say("all %zu ca(s) failed, retry next cycle", plan_.authorities.size());
   }
 
-  // With all causes, for only the deepest may be what an operator can act on.
   Failed explain(const zerror* error) const {
-    text::StringBuilder steps;
-    for (; zrtErrorCause(error); error = zrtErrorCause(error)) {
-      acme::append(steps, {zrtErrorMessage(error), ": "});
-    }
-    return error ? say("  because: %s%s", steps.c_str(), describeError(error).text()) : Failed();
+    return error ? say("  because: %s", acme::explain(error).c_str()) : Failed();
   }
 
   bool obtain(const Authority& authority, Grant& grant) {

@@ -1,5 +1,6 @@
 #include <filesystem>
 
+#include "platform/system_error.h"
 #include "testing/memory_testing.h"
 #include "zrt/net/resolver_testing.h"
 
@@ -25,6 +26,9 @@ TEST(Lookup, ReadsNumbersItselfAndAsksTheSystemForNames) {
   // The system reads this short form as IPv4 too, and so refuses it without asking anybody.
   EXPECT_FAILS(zrtNetLookup("127.1", ZNET_FAMILY_IPV6), ZERR_NOT_FOUND,
                "host name resolution failed");
+  EXPECT_EQ(zrtNetLookup("127.1", ZNET_FAMILY_IPV6), nullptr);
+  EXPECT_STREQ(platform::errorText(zrtErrorSystemCode(ErrorPtr(zrtTakeError()).get())),
+               "Address family for hostname not supported");
 }
 
 class Resolver : public testing::Test {
