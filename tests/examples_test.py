@@ -208,18 +208,45 @@ class Examples(ReloadTest):
             answer = client.get(target)
             self.assertEqual((answer.status, answer.fields["Location"]), (303, "/"), target)
 
+    def ask_login(self, target, body=b"", fields=""):
+        fields = f"Host: a.test\r\nContent-Length: {len(body)}\r\n{fields}"
+        return Client(self.port).send(request(target, "POST", fields) + body).read()
+
+    def open_members(self):
+        return contextlib.closing(sqlite3.connect(self.site / ".login.db", isolation_level=None))
+
+    def test_members_who_are_removed_are_many_or_cannot_be_stored(self):
+        self.copy("login").serve()
+        ada, bob = b"name=Ada&password=0123456789", b"name=Bob&password=0123456789"
+        first = f"Cookie: {self.ask_login('/register', ada).fields['Set-Cookie']}\r\n"
+        with self.open_members() as database:
+            database.execute("DELETE FROM members")
+            self.assertEqual(self.ask_login("/members/list", fields=first).status, 303)
+            second = f"Cookie: {self.ask_login('/register', bob).fields['Set-Cookie']}\r\n"
+            self.assertEqual(self.ask_login("/members/list", fields=first).status, 303)
+
+            names = [("\1" * 155 + f"{number:05}",) for number in range(3000)]
+            database.execute("BEGIN")
+            database.executemany("INSERT INTO members (name) VALUES (?)", names)
+            database.execute("COMMIT")
+            listed = json.loads(self.ask_login("/members/list", fields=second).body)
+            self.assertEqual(listed[-1]["name"], names[-1][0])
+
+            for event in ["DELETE ON sessions", "UPDATE ON members"]:
+                database.execute(f"CREATE TRIGGER '{event}' BEFORE {event} "
+                                 "BEGIN SELECT RAISE(ABORT, ''); END")
+            self.assertEqual(self.ask_login("/logout", fields=second).status, 500)
+            self.assertEqual(self.ask_login("/login", bob).status, 500)
+
     def test_members_register_log_in_and_show_a_picture(self):
         server = self.copy("login").serve()
-
-        def send(target, body=b"", fields=""):
-            fields = f"Host: a.test\r\nContent-Length: {len(body)}\r\n{fields}"
-            return server.connect().send(request(target, "POST", fields) + body).read()
-
+        send = self.ask_login
         ada = b"name=Ad%C3%A0&password=open+%26+shut"
         self.assertEqual(send("/login", ada, "Origin: http://b.test\r\n").status, 403)
         send("/register", b"name=Abe&password=0123456789")
         first = send("/register", ada, "Origin: http://a.test\r\n").fields["Set-Cookie"]
-        self.assertEqual(send("/register", ada).fields["Location"], "/#taken")
+        for again in [ada, ada.replace(b"Ad", b"+ad").replace(b"&", b"+&")]:
+            self.assertEqual(send("/register", again).fields["Location"], "/#taken")
         self.assertEqual(send("/register", b"password=0123456789").status, 400)
         self.assertEqual(send("/login", ada + b"!").fields["Location"], "/#wrong")
         first, second = [f"Cookie: {cookie.split(';')[0]}\r\n"
@@ -232,9 +259,11 @@ class Examples(ReloadTest):
         members = '[{"id":1,"name":"Abe"},{"id":2,"name":"Adà"}]'.encode()
         for target, expected in [("/members/list", members), ("/members/pictures/2.png", picture)]:
             member.send(request(target, fields=f"Host: a\r\n{second}"))
-            self.assertTrue(member.read().body == expected, target)
+            answer = member.read()
+            self.assertTrue(answer.body == expected, target)
+            self.assertEqual(answer.fields["Cache-Control"], "no-store", target)
 
-        with contextlib.closing(sqlite3.connect(self.site / ".login.db")) as database, database:
+        with self.open_members() as database:
             stored = "".join(database.iterdump())
             database.execute("UPDATE members SET tries = 10, tried = unixepoch()")
             database.execute("UPDATE sessions SET started = started - 30 * 86400")

@@ -9,28 +9,34 @@
 
 static sqlite3* database;
 static char* pictures; /* the folder */
-static ztaskpool* pool;
+static ztaskpool *hashers, *writers;
 
-/* The first value that a statement gives, or NULL. All threads share one connection, for a
+/* Gives the first value that a statement finds, or NULL. False if the statement has failed, as when
+ * the disk is full, which is neither a yes nor a no. All threads share one connection, for a
  * statement at a time. Where several must succeed together, do as in site.c. */
-static char* ask(const char* sql, const char* first, const char* second) {
+static bool ask(char** value, const char* sql, const char* first, const char* second) {
   sqlite3_stmt* statement;
   sqlite3_mutex_enter(sqlite3_db_mutex(database));
-  bool failed = sqlite3_prepare_v2(database, sql, -1, &statement, NULL) != SQLITE_OK;
+  bool prepared = sqlite3_prepare_v2(database, sql, -1, &statement, NULL) == SQLITE_OK;
   sqlite3_bind_text(statement, 1, first, -1, SQLITE_STATIC);
   sqlite3_bind_text(statement, 2, second, -1, SQLITE_STATIC);
   bool found = sqlite3_step(statement) == SQLITE_ROW;
-  char* value = found ? zrtStrDup((cstr)sqlite3_column_text(statement, 0)) : NULL;
-  if (sqlite3_finalize(statement) != SQLITE_OK || failed) {
+  char* text = found ? zrtStrDup((cstr)sqlite3_column_text(statement, 0)) : NULL;
+  bool done = sqlite3_finalize(statement) == SQLITE_OK && prepared;
+  if (!done) {
     printf("%s: %s\n", sql, sqlite3_errmsg(database));
-    zrtFree(value);
-    value = NULL;
+    zrtFree(text);
   }
   sqlite3_mutex_leave(sqlite3_db_mutex(database));
-  return value;
+  if (value) *value = done ? text : NULL;
+  return done;
 }
 
-/* ---- Passwords ---- */
+static CVN_RequestResult fail(CVN_HttpReq* request) {
+  return refuse(request, 500, "The server can't do that now.");
+}
+
+/* ---- Sessions ---- */
 
 static void writeHex(const uint8* data, char* text) {
   size_t size;
@@ -38,6 +44,50 @@ static void writeHex(const uint8* data, char* text) {
 }
 
 static bool makeSecret(char* text) { return zrtSecureText(TEXT("0123456789abcdef"), text, 33, 32); }
+
+/* The database has only this of a cookie, so whoever reads it can't log in with that. */
+static void hashCookie(zstrview cookie, char* text) {
+  uint8 hash[32];
+  zrtSha256(cookie.Data, cookie.Size, hash);
+  writeHex(hash, text);
+}
+
+static CVN_RequestResult startSession(CVN_HttpReq* request, const char* name) {
+  char secret[33], hash[65], cookie[140];
+  if (!makeSecret(secret)) return fail(request);
+  hashCookie(TEXT(secret), hash);
+  if (!ask(NULL, "INSERT INTO sessions (cookie, member) SELECT ?, id FROM members WHERE name = ?",
+           hash, name)) {
+    return fail(request);
+  }
+  snprintf(cookie, sizeof cookie, "session=%s; Path=/; Max-Age=" MONTH "; HttpOnly; SameSite=Lax%s",
+           secret, request->tls ? "; Secure" : "");
+  return redirect(request, "/members/", "Set-Cookie", cookie);
+}
+
+static CVN_RequestResult endSession(CVN_HttpReq* request) {
+  char hash[65];
+  hashCookie(cookieOf(request, "session"), hash);
+  if (!ask(NULL, "DELETE FROM sessions WHERE cookie = ?", hash, NULL)) return fail(request);
+  return redirect(request, "/", "Set-Cookie", "session=; Path=/; Max-Age=0");
+}
+
+/* The id of who asks; 0 for a stranger, and -1 if the database can't tell. */
+static int64 memberOf(CVN_HttpReq* request) {
+  char hash[65], *id;
+  hashCookie(cookieOf(request, "session"), hash);
+  if (!ask(&id,
+           "SELECT id FROM sessions JOIN members ON id = member "
+           "WHERE cookie = ? AND started > unixepoch() - " MONTH,
+           hash, NULL)) {
+    return -1;
+  }
+  int64 member = id ? atoll(id) : 0;
+  zrtFree(id);
+  return member;
+}
+
+/* ---- Passwords ---- */
 
 /* Writes "ROUNDS:SALT:HASH", with the rounds and the salt of `like`. So a password is right if it
  * gives what is stored, and when computers are faster, new ones can have more rounds. */
@@ -52,89 +102,58 @@ static bool hashPassword(const char* password, const char* like, char* text) {
   return hashed;
 }
 
-static bool addMember(const char* name, const char* password) {
-  char like[40] = "600000:", stored[120];
-  if (!makeSecret(like + 7) || !hashPassword(password, like, stored)) return false;
-  char* id =
-      ask("INSERT INTO members (name, password) VALUES (?, ?) ON CONFLICT DO NOTHING RETURNING id",
-          name, stored);
-  bool added = id != NULL;
+static CVN_RequestResult addMember(CVN_HttpReq* request, const char* name, const char* password) {
+  char like[40] = "600000:", stored[120], *id;
+  if (!makeSecret(like + 7) || !hashPassword(password, like, stored) ||
+      !ask(&id,
+           "INSERT INTO members (name, password) VALUES (?, ?) ON CONFLICT DO NOTHING RETURNING id",
+           name, stored)) {
+    return fail(request);
+  }
+  if (!id) return redirect(request, "/#taken");
   zrtFree(id);
-  return added;
+  return startSession(request, name);
 }
 
-/* After ten wrong passwords there is one try a minute. An unknown name takes as long as any. */
-static bool isPasswordOf(const char* name, const char* password) {
-  char hash[120];
-  char* stored =
-      ask("UPDATE members SET tries = tries + 1, tried = unixepoch() "
-          "WHERE name = ? AND (tries < 10 OR tried < unixepoch() - 60) RETURNING password",
-          name, NULL);
+/* After ten wrong passwords there is one try a minute, so whoever goes on guessing keeps the member
+ * out as well. An unknown name takes as long as any. */
+static CVN_RequestResult logIn(CVN_HttpReq* request, const char* name, const char* password) {
+  char hash[120], *stored;
+  if (!ask(&stored,
+           "UPDATE members SET tries = tries + 1, tried = unixepoch() "
+           "WHERE name = ? AND (tries < 10 OR tried < unixepoch() - 60) RETURNING password",
+           name, NULL)) {
+    return fail(request);
+  }
   bool right = hashPassword(password, stored ? stored : "600000:nobody", hash) &&
                secretIs(TEXT(hash), stored);
-  if (right) ask("UPDATE members SET tries = 0 WHERE name = ?", name, NULL);
   zrtFree(stored);
-  return right;
-}
-
-/* ---- Sessions ---- */
-
-/* The database has only this of a cookie, so whoever reads it can't log in with that. */
-static void hashCookie(zstrview cookie, char* text) {
-  uint8 hash[32];
-  zrtSha256(cookie.Data, cookie.Size, hash);
-  writeHex(hash, text);
-}
-
-static CVN_RequestResult startSession(CVN_HttpReq* request, const char* name) {
-  char secret[33], hash[65], cookie[140];
-  if (!makeSecret(secret)) return refuse(request, 500, "no random numbers");
-  hashCookie(TEXT(secret), hash);
-  ask("INSERT INTO sessions (cookie, member) SELECT ?, id FROM members WHERE name = ?", hash, name);
-  snprintf(cookie, sizeof cookie, "session=%s; Path=/; Max-Age=" MONTH "; HttpOnly; SameSite=Lax%s",
-           secret, request->tls ? "; Secure" : "");
-  return redirect(request, "/members/", "Set-Cookie", cookie);
-}
-
-static CVN_RequestResult endSession(CVN_HttpReq* request) {
-  char hash[65];
-  hashCookie(cookieOf(request, "session"), hash);
-  ask("DELETE FROM sessions WHERE cookie = ?", hash, NULL);
-  return redirect(request, "/", "Set-Cookie", "session=; Path=/; Max-Age=0");
-}
-
-/* The id of who asks, or 0. */
-static int64 memberOf(CVN_HttpReq* request) {
-  char hash[65];
-  hashCookie(cookieOf(request, "session"), hash);
-  char* id = ask("SELECT member FROM sessions WHERE cookie = ? AND started > unixepoch() - " MONTH,
-                 hash, NULL);
-  int64 member = id ? atoll(id) : 0;
-  zrtFree(id);
-  return member;
+  if (!right) return redirect(request, "/#wrong");
+  ask(NULL, "UPDATE members SET tries = 0 WHERE name = ?", name, NULL);
+  return startSession(request, name);
 }
 
 /* ---- Requests ---- */
 
-/* These two run on a thread of the pool. Hashing a password takes a tenth of a second, so that
- * guessing is slow, and writing a file may take as long. */
+/* Hashing a password takes a tenth of a second, so that guessing is slow. */
 static CVN_RequestResult enter(CVN_HttpReq* request) {
   zstrbuf form = {0};
   readBody(request, &form);
-  char* name = fieldOf(zrtStrBufView(&form), "name");
+  char* typed = fieldOf(zrtStrBufView(&form), "name");
+  char* name = zrtStrDupView(zrtStrTrim(TEXT(typed))); /* "Ada " would pass for "Ada" */
   char* password = fieldOf(zrtStrBufView(&form), "password");
   zrtStrBufFree(&form);
-  bool isNew = pathIs(request, "/register");
   size_t length = TEXT(name).Size;
   if (!length || length > 160 || !zrtUtf8Valid(TEXT(name), NULL) || TEXT(password).Size < 10) {
     refuse(request, 400, "The name is missing or too long, or the password too short.");
-  } else if (isNew ? addMember(name, password) : isPasswordOf(name, password)) {
-    startSession(request, name);
+  } else if (pathIs(request, "/register")) {
+    addMember(request, name, password);
   } else {
-    redirect(request, isNew ? "/#taken" : "/#wrong");
+    logIn(request, name, password);
   }
   zrtFree(password);
   zrtFree(name);
+  zrtFree(typed);
   return CVN_OK;
 }
 
@@ -142,10 +161,11 @@ static CVN_RequestResult enter(CVN_HttpReq* request) {
  * scripts as if they were the site's. A .png is a picture or nothing, and may well be a JPEG. */
 static CVN_RequestResult keepPicture(CVN_HttpReq* request) {
   char name[32];
-  snprintf(name, sizeof name, "%lld.png", (long long)memberOf(request));
+  int64 member = memberOf(request);
+  snprintf(name, sizeof name, "%lld.png", (long long)member);
   char* path = zrtPathJoin(pictures, name);
   zstrbuf file = {0};
-  bool kept = readBody(request, &file) &&
+  bool kept = member > 0 && readBody(request, &file) &&
               zrtFileWriteAtomic(path, (zbytesview){(cbytes)file.Data, file.Size});
   zrtStrBufFree(&file);
   zrtFree(path);
@@ -153,10 +173,16 @@ static CVN_RequestResult keepPicture(CVN_HttpReq* request) {
   return reply(request, 204, NULL, TEXT(""));
 }
 
+/* The newest thousand, which fit into an answer whatever names strangers give themselves. */
 static CVN_RequestResult listMembers(CVN_HttpReq* request) {
-  char* json =
-      ask("SELECT json_group_array(json_object('id', id, 'name', name)) FROM members", NULL, NULL);
-  reply(request, json ? 200 : 500, "application/json", TEXT(json));
+  char* json;
+  if (!ask(&json,
+           "SELECT json_group_array(json_object('id', id, 'name', name)) FROM members "
+           "WHERE id > (SELECT max(id) FROM members) - 1000",
+           NULL, NULL)) {
+    return fail(request);
+  }
+  reply(request, 200, "application/json", TEXT(json), "Cache-Control", "no-store");
   zrtFree(json);
   return CVN_OK;
 }
@@ -165,15 +191,18 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   bool isPost = request->head->MethodCode == ZHTTP_METHOD_POST;
   if (isPost) {
     if (!isFromOwnPage(request)) return refuse(request, 403, "This form comes from another site.");
-    if (pathIs(request, "/login")) return answerLater(request, pool, enter);
-    if (pathIs(request, "/register")) return answerLater(request, pool, enter);
+    if (pathIs(request, "/login")) return answerLater(request, hashers, enter);
+    if (pathIs(request, "/register")) return answerLater(request, hashers, enter);
     if (pathIs(request, "/logout")) return endSession(request);
   }
   if (!pathIsIn(request, "/members")) return CVN_FALLBACK; /* to the files in www */
-  if (!memberOf(request)) return redirect(request, "/");
+  int64 member = memberOf(request);
+  if (member <= 0) return member ? fail(request) : redirect(request, "/");
   if (pathIs(request, "/members/list")) return listMembers(request);
-  if (isPost && pathIs(request, "/members/picture")) return answerLater(request, pool, keepPicture);
-  return CVN_FALLBACK;
+  if (isPost && pathIs(request, "/members/picture")) {
+    return answerLater(request, writers, keepPicture);
+  }
+  return CVN_FALLBACK; /* cvn.json has every file say "no-store", or caches would show them */
 }
 
 /* ---- Starting and stopping ---- */
@@ -183,8 +212,9 @@ void ServiceInit(CVN_HostInfo* host) {
   if (sqlite3_open(path, &database) != SQLITE_OK ||
       sqlite3_exec(database,
                    "PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL;"
-                   "CREATE TABLE IF NOT EXISTS members (id INTEGER PRIMARY KEY, password TEXT,"
-                   " name TEXT UNIQUE COLLATE NOCASE, tries INT DEFAULT 0, tried INT DEFAULT 0);"
+                   "CREATE TABLE IF NOT EXISTS members (id INTEGER PRIMARY KEY AUTOINCREMENT,"
+                   " name TEXT UNIQUE COLLATE NOCASE, password TEXT,"
+                   " tries INT DEFAULT 0, tried INT DEFAULT 0);"
                    "CREATE TABLE IF NOT EXISTS sessions (cookie TEXT PRIMARY KEY, member INT,"
                    " started INT DEFAULT (unixepoch()));"
                    "DELETE FROM sessions WHERE started < unixepoch() - " MONTH,
@@ -194,11 +224,15 @@ void ServiceInit(CVN_HostInfo* host) {
   zrtFree(path);
   pictures = zrtPathJoin(host->Path, "members/pictures");
   if (!zrtDirCreateAll(pictures)) cvnInitFail(host, "cannot make %s", pictures);
-  pool = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 2, .QueueLimit = 50});
+  /* A thread for each processor. When strangers send many passwords everybody has to wait, and once
+   * 500 wait, the next are turned away. */
+  hashers = zrtTaskPoolCreate(&(ztaskpoolconfig){.QueueLimit = 500});
+  writers = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 2, .QueueLimit = 50});
 }
 
 void ServiceUnit(CVN_HostInfo* host) {
-  zrtTaskPoolDestroy(pool);
+  zrtTaskPoolDestroy(hashers);
+  zrtTaskPoolDestroy(writers);
   zrtFree(pictures);
   sqlite3_close(database);
 }
