@@ -20,6 +20,8 @@ class Static(ServerTest):
             ("empty", 0, "application/octet-stream"),
             ("a b.HTML", 16384, "text/html; charset=utf-8"),
             ("x.tar.png", 16385, "image/png"),
+            ("x.mjs", 1, "text/javascript; charset=utf-8"),
+            ("x.wasm", 1, "application/wasm"),
             ("d.js/large", 5_000_000, "application/octet-stream"),
         ]:
             content = self.write("www/" + name, os.urandom(size)).read_bytes()

@@ -16,6 +16,8 @@ constexpr std::pair<std::string_view, std::string_view> kContentTypes[] = {
     {".htm", kHtml},
     {".css", "text/css; charset=utf-8"},
     {".js", "text/javascript; charset=utf-8"},
+    {".mjs", "text/javascript; charset=utf-8"},
+    {".wasm", "application/wasm"},
     {".json", "application/json; charset=utf-8"},
     {".txt", "text/plain; charset=utf-8"},
     {".xml", "application/xml; charset=utf-8"},
