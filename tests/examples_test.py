@@ -171,7 +171,7 @@ class Examples(ReloadTest):
             bool isOpen = secretIs(request->target->Query, "sesame");
             if (pathIsIn(request, "/shut/") && !isOpen) return refuse(request, 403, "");
             zstrbuf form = {0};
-            if (pathIs(request, "/double")) {
+            if (pathIs(request, "/double/")) {
               double number = 0;
               zvalue* body = readJson(request);
               numberOf(zrtValueObjectGet(body, TEXT("n")), &number);

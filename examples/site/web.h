@@ -15,7 +15,8 @@
 /* ---- The request ---- */
 
 /* The path as the server looks for a file under it: /%70ictures//x, and http://host/pictures/x from
- * a proxy, are both /pictures/x. Empty for one that can name no file. */
+ * a proxy, are both /pictures/x. Only / itself ends with one, so routes must not either. Empty for a
+ * path that can name no file. */
 static inline char* pathOf(CVN_HttpReq* request) {
   zstrview wire = request->target->Path;
   size_t size;
@@ -27,7 +28,9 @@ static inline char* pathOf(CVN_HttpReq* request) {
 
 static inline bool pathIs(CVN_HttpReq* request, const char* wanted) {
   char* path = pathOf(request);
-  bool same = zrtStrEqual(TEXT(path), TEXT(wanted));
+  zstrview bare = TEXT(wanted);
+  while (bare.Size > 1 && bare.Data[bare.Size - 1] == '/') --bare.Size;
+  bool same = zrtStrEqual(TEXT(path), bare);
   zrtFree(path);
   return same;
 }
