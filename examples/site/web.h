@@ -15,8 +15,8 @@
 /* ---- The request ---- */
 
 /* The path as the server looks for a file under it: /%70ictures//x, and http://host/pictures/x from
- * a proxy, are both /pictures/x. Only / itself ends with one, so routes must not either. Empty for a
- * path that can name no file. */
+ * a proxy, are both /pictures/x. Only / itself ends with one, so routes must not either. Empty for
+ * a path that can name no file. */
 static inline char* pathOf(CVN_HttpReq* request) {
   zstrview wire = request->target->Path;
   size_t size;
