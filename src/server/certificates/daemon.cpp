@@ -174,11 +174,12 @@ uint64 pauseBeforeRetry(uint64 last, uint64 untilCheck) {
 }
 
 void prepare(Config& config) {
-  if (config.acme.enabled) stand_in::allow(&config.acme, [] { gAlarm.ring(gAlarm.urgent); });
+  if (config.acme.enabled) stand_in::allow(&config.acme);
 }
 
 void start(Config& config) {
   if (!config.acme.enabled) return;
+  replaceStandIns();
   IsolateError isolated;
   Problem problem;
   Owned<Daemon> daemon(new (onHeap()) Daemon(config));
@@ -190,10 +191,14 @@ void start(Config& config) {
   }
 }
 
+void replaceStandIns() {
+  if (stand_in::anyNew()) gAlarm.ring(gAlarm.urgent);
+}
+
 void stop() {
   gAlarm.ring(gAlarm.stopping);
   if (gDaemon && gDaemon->endsInTime()) destroy(std::exchange(gDaemon, nullptr));
-  stand_in::allow(nullptr, nullptr);
+  stand_in::allow(nullptr);
 }
 
 bool lingers() { return gDaemon != nullptr; }

@@ -1,7 +1,7 @@
 // The thread that keeps the certificates of the "acme" groups fresh. It has an engine of its own,
 // so it never occupies a worker of the servers, and it reaches those as a script would.
 //
-// The main thread calls these, in this order.
+// The main thread calls these, in this order, but for `replaceStandIns`.
 #pragma once
 
 #include "server/config/config.h"
@@ -12,6 +12,9 @@ namespace cvn::acme_daemon {
 void prepare(Config& config);
 // Once they run. A failure is printed, and they go on without the daemon.
 void start(Config& config);
+// After a reload: checks at once if that has given a host a stand-in. A check that ran before the
+// host did has passed its certificate over. From any thread.
+void replaceStandIns();
 // Waits 15 seconds for a check that is under way.
 void stop();
 // Whether the thread has outlasted `stop`. The process must then end without its destructors.

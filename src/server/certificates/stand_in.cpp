@@ -22,9 +22,9 @@ struct File {
   tls::IdentityPtr standIn;  // Null once the file has given a real certificate.
 };
 
-constinit Mutex gMutex;  // Guards all three.
+constinit Mutex gMutex;  // Guards them all.
 constinit const AcmeSettings* gAcme = nullptr;
-constinit Listener gOnMade = nullptr;
+constinit bool gAnyNew = false;
 constinit Vector<File> gFiles;
 
 bool writeCertificate(x509::DerWriter& out, const zacmecertkey& key) {
@@ -71,11 +71,16 @@ File* add(cstr path, tls::IdentityPtr standIn) {
 
 }  // namespace
 
-void allow(const AcmeSettings* acme, Listener onMade) {
+void allow(const AcmeSettings* acme) {
   Lock lock(gMutex);
   gAcme = acme;
-  gOnMade = onMade;
+  gAnyNew = false;
   gFiles = {};
+}
+
+bool anyNew() {
+  Lock lock(gMutex);
+  return std::exchange(gAnyNew, false);
 }
 
 tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, const Problem& problem) {
@@ -92,7 +97,7 @@ tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, const
     if (!made || !(file = add(host.TlsCert, std::move(made)))) return nullptr;
     std::printf("[cvn] acme '%s': host '%s' starts with a self-signed stand-in (%s)\n", group->name,
                 host.Name, problem.text());
-    gOnMade();
+    gAnyNew = true;
   }
   return tls::IdentityPtr(file->standIn ? zrtTlsIdentityRetain(file->standIn.get()) : nullptr);
 }

@@ -10,11 +10,11 @@
 
 namespace cvn::stand_in {
 
-using Listener = void (*)();
+// For the hosts of these groups, which outlive the next call; null forgets everything.
+void allow(const AcmeSettings* acme);
 
-// For the hosts of these groups, which outlive the next call; null forgets everything. `onMade` is
-// told of each new stand-in.
-void allow(const AcmeSettings* acme, Listener onMade);
+// Whether a host has got one since the last call.
+bool anyNew();
 
 // What the host presents: what was loaded from its files, or else a stand-in if it may have one.
 // `problem` says why nothing was loaded.

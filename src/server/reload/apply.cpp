@@ -2,6 +2,7 @@
 
 #include <cinttypes>
 
+#include "server/certificates/daemon.h"
 #include "server/config/server_class.h"
 #include "server/generation/registry.h"
 #include "server/listener/refresh.h"
@@ -215,6 +216,7 @@ class Reload {
     }
     Connection::announceReload(order_.engine);
     if (refreshCount() != refreshesBefore_) refreshCandidates();
+    acme_daemon::replaceStandIns();
     return true;
   }
 
