@@ -170,6 +170,12 @@ class Reload(ReloadTest):
         self.assertEqual(self.control.get(f"/release?{lease}").body, b"default")
         self.wait_until_finalized(1)
 
+    def start_another(self):
+        command = [BUILD / "cvn", self.folder / "cvn.json"]
+        process = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE, text=True))
+        self.addCleanup(process.kill)
+        return process
+
     def test_a_start_that_never_ends_is_named_and_does_not_outlive_a_stop(self):
         server = self.start_services(self.service())
         self.write_script(2, 'while (puts("> starting")) zrtSleep(1000);')
@@ -178,13 +184,15 @@ class Reload(ReloadTest):
         line = f"[cvn] the next reload has to wait: ServiceInit of {self.folder}/site.c"
         eventually(lambda: self.submit() and line in server.output)
 
-        command = [BUILD / "cvn", self.folder / "cvn.json"]
-        first = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE, text=True))
-        self.addCleanup(first.kill)
+        first = self.start_another()
         eventually(lambda: "> starting" in first.stdout.readline())
-        for process in [server.process, first]:
-            process.terminate()
-        self.assertEqual([server.wait(), first.wait()], [1, 1])
+        os.mkfifo(self.folder / "endless.h")
+        self.write("site.c", '#include "endless.h"')
+        compiling = self.start_another()
+        with open(self.folder / "endless.h", "w"):  # Waits until the compiler reads it.
+            for process in [server.process, first, compiling]:
+                process.terminate()
+            self.assertEqual([server.wait(), first.wait(), compiling.wait()], [1, 1, 1])
         for output in [server.output, first.stdout.read()]:
             self.assertRegex(output, r"\[cvn\] it is in .*/site.c:\d+\(ServiceInit\)")
 

@@ -1,5 +1,6 @@
-// The ServiceInit or ServiceSwap under way, and the ServiceUnit. Starts and reloads wait for the
-// one, and a stop for the other, however long it takes, so whoever has to wait with them is told.
+// The compile, ServiceInit or ServiceSwap under way, and the ServiceUnit. Starts and reloads wait
+// for the one, and a stop for the other, however long it takes, so whoever has to wait with them is
+// told.
 #pragma once
 
 #include "cvnbase.h"
@@ -16,7 +17,7 @@ struct AwaitedCall {
   Problem problem;    // Such as "ServiceInit of site.c hasn't returned".
 };
 
-// A script's start includes the ServiceSwap of the one before.
+// A script's start includes its compile and the ServiceSwap of the one before.
 enum class Awaited : uint8 { kStart, kEnd };
 
 // From any thread.

@@ -2,6 +2,7 @@
 #include <cinttypes>
 #include <cstdio>
 
+#include "server/script/awaited_call.h"
 #include "server/script/script.h"
 #include "tcc_vfs.h"
 #include "zrt/environment.h"
@@ -44,6 +45,7 @@ ScriptRef loadScript(CVN_HostInfo* host, const AppFile& source, Problem& problem
     return nullptr;
   };
   if (!source) return fail("script read failed", source.reason());
+  AwaitedScope awaited(Awaited::kStart, "the compile", path);
   Compiler compiler = createCompiler(*host, path);
   if (!compiler) return fail("tcc create failed");
   TCCState* state = compiler.get();
