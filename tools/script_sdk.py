@@ -129,6 +129,8 @@ def name_for_scripts(header):
 def compiler_files():
     files = {f"tcc/include/{h.name}": h.read_bytes() for h in (COMPILER_HOME / "include").iterdir()}
     files["tcc/include/iso646.h"] = "".join(f"#define {w} {o}\n" for w, o in OPERATOR_WORDS.items())
+    # The C library's header defines attributes away for other compilers than gcc.
+    files["tcc/include/sys/cdefs.h"] = "#include_next <sys/cdefs.h>\n#undef __attribute__\n"
     files["tcc/lib/libtcc1.a"] = (COMPILER_HOME / "libtcc1.a").read_bytes()
     # Empty linker scripts: these libraries' functions are looked up in the running process.
     files.update({f"tcc/lib/lib{name}.so": "GROUP ( )\n" for name in ("c", "m", "dl", "pthread")})

@@ -112,6 +112,18 @@ class Contract(unittest.TestCase):
             if int(size) <= 16 and floats == {True, False}:
                 self.assertNotRegex(CODE, rf"\b{name} (\w+[,)(]|\(\*)", "travels by value")
 
+    def test_attributes_count_in_scripts(self):
+        code = '''
+            #include <stdio.h>
+            #include <sys/epoll.h>
+            struct __attribute__((packed)) Packed { char a; int b; };
+            struct Aligned { char a; } __attribute__((aligned(32)));
+            void ServiceInit(void* host) {
+              printf("%zu %zu ", sizeof(struct Packed), sizeof(struct Aligned));
+              printf("%zu\\n", sizeof(struct epoll_event));
+            }'''
+        self.assertEqual(self.run_natively(code), self.run_script(code))
+
     def test_calls_cross_between_the_compilers(self):
         self.assertEqual(["done"], self.run_script(Path(__file__).with_suffix(".c").read_text()))
 
