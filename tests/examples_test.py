@@ -275,6 +275,8 @@ class Examples(ReloadTest):
     def test_answers_of_up_to_a_megabyte_arrive_whole_and_in_order(self):
         port = self.reserve_port()
         server = self.serve_with_web_h("""
+            if (!isFromOwnPage(request)) return refuse(request, 403, "");
+            if (pathIs(request, "/fields")) return reply(request, 200, NULL, TEXT("")%s);
             char* size = parameterOf(request, "size");
             char* text = zrtStrRepeat(TEXT("x"), zrtStrView(size).Size ? atoi(size) : 0);
             char* field = parameterOf(request, "field");
@@ -282,9 +284,12 @@ class Examples(ReloadTest):
             zrtFree(field);
             zrtFree(text);
             zrtFree(size);
-            return CVN_OK;""", **self.with_tls(port))
+            return CVN_OK;""" % (', "X", ""' * 64), **self.with_tls(port))
         sizes = [5, 1_048_000, 10, 300_000, 0]
-        for client in [server.connect(), Client(port, secure=secure())]:
+        for client, status in [(server.connect(), 200), (Client(port, secure=secure()), 403)]:
+            client.send(request("/", fields="Host: test\r\nOrigin: http://test\r\n"))
+            self.assertEqual(client.read().status, status)
+            self.assertEqual(client.get("/fields").status, 500, "a field would be missing")
             client.send(b"".join(request(f"/?size={size}") for size in sizes))
             self.assertEqual([client.read().body for _ in sizes], [b"x" * size for size in sizes])
             self.assertEqual(client.get("/?size=1048576").status, 500)

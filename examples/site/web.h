@@ -93,11 +93,13 @@ static inline bool secretIs(zstrview given, const char* secret) {
 }
 
 /* False if a page of another site has sent this POST, or opens this WebSocket, and the visitor's
- * cookies come with it. A proxy in front must pass on the Host that the browser sent. */
+ * cookies come with it. A proxy in front must pass on the Host that the browser sent. Over TLS a
+ * page that came without is another site's, since anybody on the way could have written it. */
 static inline bool isFromOwnPage(CVN_HttpReq* request) {
-  zstrview origin = headerOf(request, "Origin"), site; /* every browser says it with these */
-  return origin.Size == 0 || (zrtStrCut(origin, TEXT("://"), NULL, &site) &&
-                              zrtStrCaseEqual(site, headerOf(request, "Host")));
+  zstrview origin = headerOf(request, "Origin"), scheme, site; /* as every browser says */
+  return origin.Size == 0 || (zrtStrCut(origin, TEXT("://"), &scheme, &site) &&
+                              zrtStrCaseEqual(site, headerOf(request, "Host")) &&
+                              (!request->tls || zrtStrCaseEqual(scheme, TEXT("https"))));
 }
 
 /* What keepClient makes: a request whose parts are all in here. */
@@ -180,7 +182,7 @@ static inline bool respondLater(CVN_HttpReq* client, zstrview head, zstrview bod
 }
 
 /* Answers with up to 1 MiB, and from answerLater with a text of any size.
- * Further fields may follow the body, as names and values:
+ * Further fields may follow the body, as names and values, up to 64 in all:
  *   reply(request, 200, "text/plain", TEXT("Hello"), "Cache-Control", "no-store") */
 #define reply(...) replyWithFields(__VA_ARGS__, (const char*)NULL)
 
@@ -191,7 +193,7 @@ static inline CVN_RequestResult replyWithFields(CVN_HttpReq* request, int status
                                                 zstrview body, ...) {
   char length[24], head[8192];
   snprintf(length, sizeof length, "%zu", body.Size);
-  zhttpfield fields[16];
+  zhttpfield fields[64];
   size_t count = 0, size;
   if (status != 204) fields[count++] = (zhttpfield){TEXT("Content-Length"), TEXT(length)};
   if (type) fields[count++] = (zhttpfield){TEXT("Content-Type"), TEXT(type)};
@@ -200,21 +202,23 @@ static inline CVN_RequestResult replyWithFields(CVN_HttpReq* request, int status
   }
   va_list more;
   va_start(more, body);
-  for (const char* name; count < 16 && (name = va_arg(more, const char*)); ++count) {
-    fields[count] = (zhttpfield){TEXT(name), TEXT(va_arg(more, const char*))};
+  const char* name;
+  while ((name = va_arg(more, const char*)) && count < 64) {
+    fields[count++] = (zhttpfield){TEXT(name), TEXT(va_arg(more, const char*))};
   }
   va_end(more);
   /* This lets no line break through, with which a visitor's text could add fields of its own. */
-  bool written = zrtHttp1ResponseWrite(ZHTTP_VERSION_1_1, status, zrtHttpStatusText(status), fields,
-                                       count, head, sizeof head, &size);
+  bool written =
+      !name && zrtHttp1ResponseWrite(ZHTTP_VERSION_1_1, status, zrtHttpStatusText(status), fields,
+                                     count, head, sizeof head, &size);
   if (request->head->MethodCode == ZHTTP_METHOD_HEAD) body = TEXT("");
   zstrview start = {head, size};
   if (written && respond(request, start, body)) return CVN_OK;
   if (written && !request->body && respondLater(request, start, body)) return CVN_OK;
   if (status != 500) {
-    return reply(
-        request, 500, "text/plain",
-        TEXT(written ? "an answer above 1 MiB needs answerLater" : "the answer has a bad field"));
+    return reply(request, 500, "text/plain",
+                 TEXT(written ? "an answer above 1 MiB needs answerLater"
+                              : "the answer has a bad field or too many"));
   }
   hangUp(request);
   return CVN_OK;
@@ -226,7 +230,7 @@ static inline CVN_RequestResult refuse(CVN_HttpReq* request, int status, const c
 
 static inline CVN_RequestResult replyJson(CVN_HttpReq* request, int status, const zvalue* value) {
   char* json = zrtJsonStringify(value, false, NULL);
-  if (!json) return refuse(request, 500, "the answer could not be written");
+  if (!json) return refuse(request, 500, zrtErrorMessage(zrtGetError()));
   reply(request, status, "application/json", TEXT(json));
   zrtFree(json);
   return CVN_OK;
