@@ -431,6 +431,7 @@ class Examples(ReloadTest):
         server.process.send_signal(signal.SIGHUP)
         server.wait_for("reload all: revision")
         self.assertIn("Strict-Transport-Security", client.get("/").fields)
+        self.assertEqual(server.get("/a?b").fields["Location"], "https://test/a?b")
 
     def test_the_scripts_in_the_documents_compile(self):
         for document in [PROJECT / "README.md", *PROJECT.glob("docs/*.md")]:
