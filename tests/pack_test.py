@@ -165,11 +165,15 @@ class Pack(ServerTest):
         self.assertTrue(bare.read_bytes() == base and os.access(bare, os.X_OK))
 
     def test_what_a_pack_should_not_hold_or_lacks_gives_a_warning(self):
-        self.write("site/cvn.json", "{}")
+        hosts = [{"name": path, "path": path} for path in ["way/", ".", "w\\ay", "../site", "link"]]
+        self.write("site/cvn.json", json.dumps({"services": [
+            {"class": "http", "name": "a", "host_default": {"path": "absent"}, "hosts": hosts}]}))
+        self.write("site/w/ay/file", "")
         self.write("site/key", "text\n-----BEGIN EC PRIVATE KEY-----\n-----END EC PRIVATE KEY-----\n")
         self.write("site/note", "what begins with -----BEGIN PRIVATE KEY-----")
         for name in ["main.c", "way/in.c"]:
             self.write(f"site/{name}", '#include <stdio.h>\n#include "../web.h"\n')
+        (self.folder / "site/link").symlink_to("way")
         usage = self.pack(status=2).encode()
         self.assertTrue(usage in CVN.read_bytes())
         self.write("site/server", b"\x7fELF" + usage)  # The whole one takes long to compress.
@@ -178,6 +182,9 @@ class Pack(ServerTest):
         self.assertEqual(
             re.findall("warning: (.*)", self.pack("site", "-o", "app")),
             [
+                "host 'default' of server 'a' has the path 'absent', which isn't packed",
+                "host '../site' of server 'a' has the path '../site', which isn't packed",
+                "host 'link' of server 'a' has the path 'link', which isn't packed",
                 "data is a database, which all who get the pack can read",
                 "key holds a private key, which all who get the pack can read",
                 "main.c includes a file from outside, which the pack lacks",

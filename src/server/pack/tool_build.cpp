@@ -80,9 +80,11 @@ class Site {
       if (!storeEntry(data, {content.get(), size}, &entry.fields)) {
         return complain("write data failed: %s", name);
       }
-      if (cstr remark = remarkOn(name, asText(zbytesview{content.get(), size}))) {
+      std::string_view text = asText(zbytesview{content.get(), size});
+      if (cstr remark = remarkOn(name, text)) {
         std::printf("\r[pack] warning: %s %s\n", name, remark);
       }
+      if (entry.name == "cvn.json") remarkOnHosts(text, entries_);
       if (++done % kProgressStep == 0) {
         std::printf("\r[pack] %zu/%zu", done, entries_.size());
         std::fflush(stdout);

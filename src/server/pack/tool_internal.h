@@ -43,6 +43,9 @@ class Program {
 // What to warn of in a file that is packed, or null.
 cstr remarkOn(std::string_view name, std::string_view content);
 
+// Warns of each host whose path leads to none of the packed files.
+void remarkOnHosts(std::string_view configuration, std::span<const Pack::Entry> entries);
+
 // False after a refusal.
 bool build(cstr site, cstr output);
 

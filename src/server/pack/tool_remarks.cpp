@@ -1,14 +1,19 @@
-// What whoever hands out a pack may not have meant to put into it.
+// What whoever hands out a pack may not have meant to put into it, or to leave out.
 #include <algorithm>
+#include <cstring>
 
+#include "common/json.h"
+#include "cvnbase.h"
+#include "server/pack/app_files.h"
 #include "server/pack/tool_internal.h"
-#include "zrt/core/view.h"
+#include "zrt/path.h"
 #include "zrt/pem.h"
 
 namespace cvn::tool {
 namespace {
 
 using namespace zrt;
+using namespace std::literals;
 
 constexpr std::string_view kDatabase{"SQLite format 3", 16};  // With its zero byte.
 
@@ -32,7 +37,34 @@ bool includesFromOutside(std::string_view name, std::string_view text) {
   return false;
 }
 
+bool isPacked(std::string_view folder, std::span<const Pack::Entry> entries) {
+  Owned<char> name(zrtPathClean(strView(folder), ZPATH_NATIVE));
+  if (!name) return false;
+  // As findPacked() does with what the configuration names.
+  std::replace(name.get(), name.get() + std::strlen(name.get()), '\\', '/');
+  return name.get() == "."sv || std::ranges::any_of(entries, [&](const Pack::Entry& entry) {
+           return pathBelow(name.get(), entry.name).has_value();
+         });
+}
+
 }  // namespace
+
+void remarkOnHosts(std::string_view configuration, std::span<const Pack::Entry> entries) {
+  common::JsonDocument document(configuration);
+  for (common::Json server : document["services"]) {
+    auto check = [&](common::Json host, cstr name) {
+      std::string_view path = host["path"].text();
+      if (path.empty() || isPacked(path, entries)) return;
+      std::printf(
+          "\r[pack] warning: host '%s' of server '%s' has the path '%s', which isn't packed\n",
+          name, server["name"].text().data(), path.data());
+    };
+    if (!CVN_ClassIsHttp(server["class"].text().data())) continue;
+    check(server, "default");
+    check(server["host_default"], "default");
+    for (common::Json host : server["hosts"]) check(host, host["name"].text().data());
+  }
+}
 
 cstr remarkOn(std::string_view name, std::string_view content) {
   // Any version, packed or not, can say how it is used.
