@@ -25,8 +25,8 @@ static bool ask(zacmehttpresponse* answer) {
   zrtValueObjectSetNew(claims, TEXT("sub"), zrtValueString(TEXT("corvane")));
   char* token = zjwtHs256(claims, secret, 60);
   char* bearer = token ? zrtFormat("Bearer %s", token) : NULL;
-  zacmehttp http = {0}; /* trusts the system's roots */
-  bool answered = bearer && zacmeHttpInit(&http, NULL, NULL, 0) &&
+  zacmehttp http = {0}; /* trusts the system's roots, and makes three tries of 10 seconds */
+  bool answered = bearer && zacmeHttpInit(&http, NULL, NULL, 10000000) &&
                   zacmeHttpExchangeV(&http, "GET", upstream.Data, NULL, (zstrview){0},
                                      &(zacmehttpheader){"Authorization", bearer}, 1, answer);
   if (!answered) printError();
@@ -78,7 +78,7 @@ void ServiceInit(CVN_HostInfo* host) {
   zrtValueGetInt(zrtValueObjectGet(host->Server->Custom, TEXT("check_every")), &period);
   secret = zrtEnvGet("API_SECRET");
   if (!secret) cvnInitFail(host, "set API_SECRET");
-  pool = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 4});
+  pool = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 4, .QueueLimit = 50});
   checkLater(host);
 }
 
