@@ -133,6 +133,7 @@ class Acme(ReloadTest):
             host = {"name": "later", "host": "later.site.test", "path": "www",
                     **files_in("later", "cert.pem")}
             self.deploy(self.folder, self.tls_port, groups, [host], **settings)
+            self.write_script(1, "zrtSleep(1000)")  # A check would still find no such host.
             self.reload()
             self.server.wait_for("'later': tls refresh 'web' ok")
         asking.result()
