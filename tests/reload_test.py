@@ -403,7 +403,10 @@ class Reload(ReloadTest):
             self.reload()
             self.write_services(self.service(), self.service("b", port=spare, devfile=""))
             self.write_script(2, "zrtMemDebugFailClear()")
+            before = len(server.output)
             succeeded = self.outcome(self.submit()).state == SUCCEEDED
+            if not succeeded:
+                self.assertRegex(server.output[before:], "reload.* (failed|rejected|refused)")
             self.assertEqual(server.get("/version").body, b"2" if succeeded else b"1")
             successes = successes + 1 if succeeded else 0
             if successes == 5:  # Single failures can be made up for.
@@ -440,6 +443,11 @@ class Reload(ReloadTest):
         self.assertEqual(self.outcome(last).state, SUCCEEDED)
         self.assertEqual(self.said().count("init web 1"), 2)
         self.assertEqual(self.query(last + 256).state, 0)
+        dropped = re.findall(r"reload dropped \((.*)\): (.*)", self.server.output)
+        self.assertEqual((dropped[0], dropped[-1], len(dropped)), (
+            ("server:0", "superseded by newer desired state"),
+            ("server:web", "superseded before publication"), 66))
+        self.assertIn("reload refused: too many others wait", self.server.output)
 
     def test_a_client_that_comes_before_its_server_runs_waits(self):
         other = self.reserve_port()

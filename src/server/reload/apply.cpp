@@ -37,6 +37,12 @@ class Reload {
   }
 
  private:
+  // For a reason that nothing else has put on the console.
+  Failed refuse(cstr reason) {
+    std::printf("[cvn] reload failed: %s\n", reason);
+    return problem_.set("%s", reason);
+  }
+
   bool reloadAll() {
     if (!parse("reload all: config snapshot parse failed") || !reserve(wanted().size()))
       return false;
@@ -112,9 +118,9 @@ class Reload {
 
   bool canReplace(Generation* old) {
     if (order_.host && !(old && cvnHostFind(&old->server, order_.host))) {
-      return problem_.set("reload target host not found");
+      return refuse("reload target host not found");
     }
-    if (!old) return problem_.set("server not found");
+    if (!old) return refuse("server not found");
     if (!isCustom(old->server)) return true;
     std::printf(
         "[cvn] server reload rejected for custom server '%s': raw application resources have no "
@@ -153,7 +159,7 @@ class Reload {
       return false;
     }
     if (!SecretFiles::ofProcess().hide(SecretNames::collect(*next_.config, running_.servers))) {
-      return problem_.outOfMemory();
+      return refuse("out of memory");
     }
     if (next_.config->workers == running_.config->workers) return true;
     std::printf(
@@ -164,7 +170,7 @@ class Reload {
 
   bool reserve(size_t servers) {
     return (next_.servers.reserve(servers) && candidates_.reserve(servers)) ||
-           problem_.set("out of memory while building reload plan");
+           refuse("out of memory while building reload plan");
   }
 
   ListenerChange compare(Generation* old, CVN_ServerInfo& server) {
@@ -198,7 +204,7 @@ class Reload {
 
   bool commit() {
     if (!std::ranges::all_of(candidates_, &Candidate::canListen)) {
-      return problem_.set("listener preflight failed before script staging");
+      return refuse("listener preflight failed before script staging");
     }
     if (!order_.mayCommit()) return false;
     for (Candidate& candidate : candidates_) {

@@ -34,8 +34,8 @@ constinit znetengine* gEngine = nullptr;
 constinit cstr gConfigPath = nullptr;
 constinit zthread* gThread = nullptr;
 
-// Guards all below it and the flags of the requests. No other lock but the heap's is taken under
-// it.
+// Guards all below it and the flags of the requests. No other lock but the heap's and the console's
+// is taken under it.
 constinit Mutex gMutex;
 constinit Condition gChanged;
 constinit enum { kStarting, kOpen, kStopping } gPhase = kStarting;
@@ -48,6 +48,14 @@ void report(const Request& request, CVN_ReloadState state, cstr message) {
   CVN_ReloadResult& result = *request.result;
   result.State = state;
   result.Message[std::string_view(message).copy(result.Message, sizeof result.Message - 1)] = 0;
+  if (state == CVN_RELOAD_SUPERSEDED || state == CVN_RELOAD_CANCELLED) {
+    std::printf("[cvn] reload dropped (%s): %s\n", result.Target, message);
+  }
+}
+
+CVN_ReloadId refuse(cstr reason) {
+  std::printf("[cvn] reload refused: %s\n", reason);
+  return 0;
 }
 
 void drop(Request* queued, CVN_ReloadState state, cstr message) {
@@ -74,7 +82,8 @@ void describeTarget(const Request& request, CVN_ReloadResult& result) {
 
 CVN_ReloadId enqueue(Owned<Request> request) {
   Lock lock(gMutex);
-  if (gPhase != kOpen) return 0;
+  if (gPhase == kStarting) return refuse("the servers don't run yet");
+  if (gPhase == kStopping) return refuse("the process is stopping");
   size_t waiting = 0;
   for (Request* older : gQueue) {
     if (request->replaces(*older)) {
@@ -83,7 +92,7 @@ CVN_ReloadId enqueue(Owned<Request> request) {
       ++waiting;
     }
   }
-  if (waiting >= kQueueLimit) return 0;
+  if (waiting >= kQueueLimit) return refuse("too many others wait");
   if (gRunning && !gRunning->committing && request->replaces(*gRunning))
     gRunning->superseded = true;
   request->result = &takeResult();
@@ -99,7 +108,7 @@ CVN_ReloadId submit(cstr server, cstr host) {
   Owned<Request> request(new (onHeap()) Request);
   if (!request || (server && !(request->server = concat({server}))) ||
       (host && !(request->host = concat({host})))) {
-    return 0;
+    return refuse("out of memory");
   }
   CVN_ReloadId id = enqueue(std::move(request));
   if (AwaitedCall call = awaitedCall(Awaited::kStart); id && call.time() >= kPatience) {
