@@ -3,6 +3,7 @@
 // unloaded before the engine has stopped, since the engine calls back whatever is left on it.
 #include "server/process/run.h"
 
+#include "platform/freed_memory.h"
 #include "platform/stop_signal.h"
 #include "server/certificates/daemon.h"
 #include "server/config/server_class.h"
@@ -10,7 +11,6 @@
 #include "server/generation/registry.h"
 #include "server/pack/app_files.h"
 #include "server/process/assembly.h"
-#include "server/process/freed_memory.h"
 #include "server/process/hang_guard.h"
 #include "server/process/hang_notice.h"
 #include "server/protocol/connection.h"
@@ -52,7 +52,7 @@ class Process {
       acme_daemon::start(config_);
       windows_.showSites();
       std::puts("[cvn] running, press Ctrl+C to stop");
-      FreedMemory memory;
+      platform::FreedMemory memory;
       HangNotice hangs;
       while (!platform::waitForStopSignal(kCareInterval)) {
         memory.giveBack();
