@@ -222,7 +222,8 @@ class WithScriptedCa(ClientTest):
     def setUp(self):
         super().setUp()
         self.bad_nonces, self.identifier, self.given, self.used = 0, "a.test", 0, []
-        self.chain, self.drips, self.is_awake = None, False, threading.Event()
+        self.chain, self.missing, self.drips = None, 0, False
+        self.is_awake = threading.Event()
         self.is_awake.set()
         self.base = f"http://127.0.0.1:{serve(self.stack, self.answer)}"
         self.probe.set(url=self.base + "/directory")
@@ -246,7 +247,8 @@ class WithScriptedCa(ClientTest):
                       "status": "pending", "identifier": {"value": self.identifier},
                       "challenges": [{"type": "dns-01", "url": url, "token": "t"}]}
         if request.path == "/chain":
-            return 200, self.chain.encode(), fields
+            self.missing -= 1
+            return 404 if self.missing >= 0 else 200, self.chain.encode(), fields
         if self.chain:
             everything.update(status="valid", finalize=url, certificate=self.base + "/chain")
         return 201 if body else 200, everything, fields
@@ -288,7 +290,7 @@ class WithScriptedCa(ClientTest):
         self.probe.set(key=ours)("create")
         for self.chain in "<html>", certificate(other, "a.test"), certificate(ours, "b.test"):
             self.fails("^acme issue certificate response invalid$", "issue", "a.test")
-        self.chain = certificate(ours, "a.test")
+        self.chain, self.missing = certificate(ours, "a.test"), 1
         self.assertEqual(self.probe("issue", "a.test")[1], self.chain)
 
     def test_the_ca_cannot_choose_the_name_of_the_record(self):

@@ -8,6 +8,8 @@ namespace zrt::acme {
 namespace {
 
 constexpr size_t kMaxDomains = 16;
+constexpr uint32 kDownloadAttempts = 10;
+constexpr uint32 kDownloadPauseMs = 1000;  // Times the number of the attempt that failed.
 
 // The address of the first link with rel="alternate", or nothing.
 std::string_view alternateAmong(std::string_view links) {
@@ -132,19 +134,31 @@ class Issuance {
     return response.status == 200 && serves(response.body.view(), keyPem_.get(), requested_);
   }
 
+  // By now the certificate exists, and counts towards the CA's limits. So a failure isn't the end.
+  bool fetch(cstr url, Response& response) {
+    for (uint32 attempt = 1;; attempt++) {
+      bool answered = post(client_, url, "", response);
+      if (answered && response.successful()) return true;
+      if (attempt == kDownloadAttempts || isOver(client_)) return answered;
+      zrtClearError();
+      pause(client_, attempt * kDownloadPauseMs);
+    }
+  }
+
   bool download() {
     auto fail = [](cstr message) {
       return flow::kCertificate.wrapAs(ZERR_PROTOCOL, "%s", message);
     };
     Response order;
-    if (!post(client_, orderUrl_, "", order)) {
+    if (!fetch(orderUrl_, order)) {
       return fail("acme issue order fetch for certificate failed");
     }
     Slot url;
     if (!keep(url, JsonDocument(order.body.view())["certificate"].text())) {
       return fail("acme issue order missing certificate url");
     }
-    if (!post(client_, url, "", chain_)) return fail("acme issue certificate download failed");
+    if (!fetch(url, chain_)) return fail("acme issue certificate download failed");
+    if (!chain_.successful()) quote(chain_);
     return holdsChain(chain_) || fail("acme issue certificate response invalid");
   }
 

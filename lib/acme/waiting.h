@@ -23,6 +23,10 @@ inline zdeadline deadlineOf(const zacmeclient& client) {
   return client.bIssueDeadline ? client.IssueDeadline : ZRT_DEADLINE_NEVER;
 }
 
+inline bool isOver(const zacmeclient& client) {
+  return zrtCancelRequested(client.pCancel) || zrtDeadlineExpired(deadlineOf(client));
+}
+
 // Ends early when the client is cancelled.
 void pause(const zacmeclient& client, uint64 milliseconds);
 
