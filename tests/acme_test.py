@@ -224,13 +224,16 @@ class Acme(ReloadTest):
         hosts = [{"name": "waiting", "host": "waiting.test", **files_in("main", "never.pem")}]
         account = self.make_identity("account")["tls_key"]
         for directories, line in [
-            ([staging], "renewed via staging"),
+            ([staging], "renewed via staging, refreshing 1 server(s)"),
             ([self.directory(), staging], "certificate valid (via staging), no renew needed"),
             ([self.directory()], "renewed via pebble"),
         ]:
             self.start_site({"main": ["moved.site.test"]}, hosts=hosts, directories=directories,
                             account_key_file=account)
             self.server.wait_for(line)
+            self.server.wait_for("host 'waiting' still has its self-signed stand-in, though fullchain"
+                                 ".pem and key.pem are there: tls cert file read failed: "
+                                 f"{self.folder}/main/never.pem (No such file or directory)\n")
             self.server.stop()
         self.assertEqual(list(self.folder.glob("linked*")), [])
 
@@ -288,12 +291,24 @@ class Acme(ReloadTest):
                 return 403, "Forbidden.RAM", "not authorized"
 
         with unittest.mock.patch.object(self.alibaba, "find_fault", forbid_removal):
-            self.start_site({"main": ["mend.site.test"]})
-            self.server.wait_for(REFRESHED)
-        self.assertRegex(self.server.stop(), r'TXT record _acme-challenge\.mend\.site\.test ".{43}" '
+            self.start_site({"main": ["mend.site.test"], "./main": ["twin.site.test"]})
+            self.server.wait_for("acme './main': out_dir is that of 'main', skip")
+        output = self.server.stop()
+        self.assertIn("warning: acme './main' gets no certificate, as 'main' has the same out_dir\n",
+                      output)
+        self.assertRegex(output, r'TXT record _acme-challenge\.mend\.site\.test ".{43}" '
                          "stays in the zone, as it can't be removed: Forbidden.RAM: not authorized\n")
         for number in [*self.alibaba.records]:
             self.alibaba.DeleteDomainRecord(number)
+
+    def test_a_start_from_another_folder_says_where_out_dir_leads(self):
+        self.write_script(1)
+        self.deploy(self.folder, self.reserve_port(), {"main": ["site.test"]})
+        server = self.launch(self.folder / "cvn.json", program=self.shared / "cvn")
+        self.assertEqual(server.wait(), 1)
+        self.assertIn(f"acme 'main' writes to {self.shared}/main, as its out_dir starts at the "
+                      f"executable's folder: write \"out_dir\": \"{self.folder}/main\"",
+                      server.output)
 
     def test_the_servers_run_without_a_daemon_that_cannot_start(self):
         self.start_site({"main": ["site.test"]}, dns_key_file="kid")

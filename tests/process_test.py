@@ -141,19 +141,24 @@ class Process(ServerTest):
         )
         self.assertEqual(server.get("/").body, b"here")
 
-    def test_members_in_the_wrong_place_are_named(self):
+    def test_settings_that_have_no_effect_are_named(self):
         own = {"class": "custom", "name": "own", "devfile": "own.c", "host": "elsewhere", "port": 1}
         self.write("own.c", "")
-        wrong = {"static": {}, "tls_key": "k", "host_default": {"recv_limit": 9, "body_limit": 9}}
+        wrong = {"static": {}, "tls_key": "k",
+                 "host_default": {"recv_limit": 9, "body_limit": 9, "host": "a.test; *.a.test"}}
+        many = {"name": "many", "out_dir": "certs", "domains": [f"{n}.test" for n in range(17)]}
+        acme = {"directory": "https://ca.test/", "dns_key_file": "key", "certs": [many]}
         web = json.loads(self.configure(**wrong).read_text())["services"][0]
-        output = self.start(root={"services": [web, own]}).output
+        output = self.start(root={"services": [web, own], "acme": acme}).output
         self.assertEqual(
             re.findall("warning: (.*)", output),
             [
+                "acme 'many' has 17 domains, and a certificate at most 16",
                 "server 'web': 'static' counts only in 'host_default'",
                 "server 'web': 'tls_key' counts only in 'host_default'",
                 "server 'web': 'recv_limit' counts only in the server itself, not in a host",
                 "server 'web': 'body_limit' counts only in the server itself, not in a host",
+                "server 'web': '*.a.test' in host 'default' matches no name: list each",
             ],
         )
 

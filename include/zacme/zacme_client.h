@@ -17,6 +17,7 @@
 #define ZACME_DIRECTORY_BUYPASS "https://api.buypass.com/acme/directory"
 #define ZACME_DIRECTORY_BUYPASS_TEST "https://api.test4.buypass.no/acme/directory"
 
+#define ZACME_FLOW_DOMAIN_MAX 16 /* in one certificate */
 #define ZACME_FLOW_RESOLVER_MAX 4
 #define ZACME_FLOW_PROPAGATE_TIMEOUT_MS 120000u
 

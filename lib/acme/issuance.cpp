@@ -7,7 +7,6 @@
 namespace zrt::acme {
 namespace {
 
-constexpr size_t kMaxDomains = 16;
 constexpr uint32 kDownloadAttempts = 10;
 constexpr uint32 kDownloadPauseMs = 1000;  // Times the number of the attempt that failed.
 
@@ -43,7 +42,7 @@ class Issuance {
       bool usable = domain.Data && domain.Size && domain.Size < sizeof(Slot);
       auto same = [&](zstrview kept) { return ascii::equalFold(asText(kept), asText(domain)); };
       if (usable && std::any_of(domains_.begin(), domains_.end(), same)) continue;
-      if (!usable || domains_.size() == kMaxDomains) {
+      if (!usable || domains_.size() == ZACME_FLOW_DOMAIN_MAX) {
         return flow::kArgument.refuse("acme issue domain list invalid");
       }
       if (!domains_.push(domain)) return false;

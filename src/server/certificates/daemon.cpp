@@ -123,6 +123,10 @@ class Daemon {
       const AcmeSettings::Group& group = acme_.groups[i];
       std::printf("[cvn] acme group '%s': %zu domain(s) -> %s (%zu server(s))\n", group.name,
                   group.domains.size(), plan_.outDirs[i].get(), serversOf(acme_, group).size());
+      if (const AcmeSettings::Group* rival = rivalOf(acme_, group)) {
+        std::printf("[cvn] warning: acme '%s' gets no certificate, as '%s' has the same out_dir\n",
+                    group.name, rival->name);
+      }
     }
   }
 
@@ -174,7 +178,7 @@ uint64 pauseBeforeRetry(uint64 last, uint64 untilCheck) {
 }
 
 void prepare(Config& config) {
-  if (config.acme.enabled) stand_in::allow(&config.acme);
+  if (config.acme.enabled) stand_in::allow(&config);
 }
 
 void start(Config& config) {

@@ -15,6 +15,16 @@ Owned<char> cleanPath(cstr path) {
   return Owned<char>(whole ? zrtPathClean(strView(whole.get()), ZPATH_NATIVE) : nullptr);
 }
 
+bool holds(cstr directory, cstr file) {
+  auto below = pathBelow(directory, file);
+  return below && !below->empty() && below->find('/') == below->npos;
+}
+
+Owned<char> chainOf(const AcmeSettings::Group& group) {
+  Owned<char> path = concat({group.outDir, "/fullchain.pem"});
+  return path ? cleanPath(path.get()) : nullptr;
+}
+
 }  // namespace
 
 const AcmeSettings::Group* groupOf(const AcmeSettings& acme, cstr certificateFile) {
@@ -22,26 +32,46 @@ const AcmeSettings::Group* groupOf(const AcmeSettings& acme, cstr certificateFil
   if (!file) return nullptr;
   for (const AcmeSettings::Group& group : acme.groups) {
     Owned<char> directory = cleanPath(group.outDir);
-    auto below = directory ? pathBelow(directory.get(), file.get()) : std::nullopt;
-    if (below && !below->empty() && below->find('/') == below->npos) return &group;
+    if (directory && holds(directory.get(), file.get())) return &group;
   }
   return nullptr;
+}
+
+const AcmeSettings::Group* rivalOf(const AcmeSettings& acme, const AcmeSettings::Group& group) {
+  const AcmeSettings::Group* owner = groupOf(acme, chainOf(group).get());
+  return owner == &group ? nullptr : owner;
+}
+
+bool hasCertificate(const AcmeSettings::Group& group) {
+  Owned<char> chain = chainOf(group);
+  return chain && zrtFileExists(chain.get());
 }
 
 Vector<Owned<char>> serversOf(const AcmeSettings& acme, const AcmeSettings::Group& group) {
   Vector<Owned<char>> names;
   auto visit = [&](CVN_ServerInfo& server) {
-    for (const CVN_HostInfo& host : hostsOf(server)) {
-      if (!server.TLS || groupOf(acme, host.TlsCert) != &group) continue;
-      Owned<char> name = concat({server.Name});
-      if (!name || !names.push(std::move(name))) return false;
-    }
-    return true;
+    auto isInGroup = [&](CVN_HostInfo& host) { return groupOf(acme, host.TlsCert) == &group; };
+    if (!server.TLS || std::ranges::none_of(hostsOf(server), isInGroup)) return true;
+    Owned<char> name = concat({server.Name});
+    return name && names.push(std::move(name));
   };
   cvnEnumServers([](CVN_ServerInfo* server,
                     ptr data) { return (*static_cast<decltype(visit)*>(data))(*server); },
                  &visit);
   return names;
+}
+
+void hintAtOutDir(const Config& config, cstr certificateFile, Problem& problem) {
+  Owned<char> base(zrtPathParent(config.path));
+  for (const AcmeSettings::Group& group : config.acme.groups) {
+    Owned<char> meant(base ? zrtPathJoin(base.get(), group.outDir) : nullptr);
+    Owned<char> actual = cleanPath(group.outDir);
+    if (!meant || !actual || !holds(meant.get(), certificateFile)) continue;
+    problem.add("; acme '%s' writes to %s, as its out_dir starts at the executable's folder: ",
+                group.name, actual.get());
+    problem.add("write \"out_dir\": \"%s\"", meant.get());
+    return;
+  }
 }
 
 }  // namespace cvn

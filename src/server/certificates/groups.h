@@ -8,8 +8,17 @@ namespace cvn {
 // The first group with that directory, or null. The paths are compared as texts, once cleaned.
 const AcmeSettings::Group* groupOf(const AcmeSettings& acme, cstr certificateFile);
 
-// The name of a server for each of its hosts in the group. These are the servers of this moment,
-// which a reload may have changed since the start.
+// An earlier group with the same directory, which gets all the hosts of this one; or null.
+const AcmeSettings::Group* rivalOf(const AcmeSettings& acme, const AcmeSettings::Group& group);
+
+bool hasCertificate(const AcmeSettings::Group& group);
+
+// The names of the servers with a host in the group. These are the servers of this moment, which a
+// reload may have changed since the start.
 zrt::Vector<zrt::Owned<char>> serversOf(const AcmeSettings& acme, const AcmeSettings::Group& group);
+
+// For a file that is missing: says so if a group would have it, did its `out_dir` start at the
+// configuration's folder as `tls_cert` does.
+void hintAtOutDir(const Config& config, cstr certificateFile, Problem& problem);
 
 }  // namespace cvn

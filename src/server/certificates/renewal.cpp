@@ -55,6 +55,9 @@ class Check {
         stop_(stop) {}
 
   bool run() {
+    if (const AcmeSettings::Group* rival = rivalOf(plan_.settings, group_)) {
+      return say("out_dir is that of '%s', skip", rival->name).as(true);
+    }
     if (serversOf(plan_.settings, group_).empty()) {
       return say("out_dir not referenced by any tls host, skip").as(true);
     }

@@ -23,7 +23,7 @@ struct File {
 };
 
 constinit Mutex gMutex;  // Guards them all.
-constinit const AcmeSettings* gAcme = nullptr;
+constinit const Config* gConfig = nullptr;
 constinit bool gAnyNew = false;
 constinit Vector<File> gFiles;
 
@@ -71,9 +71,9 @@ File* add(cstr path, tls::IdentityPtr standIn) {
 
 }  // namespace
 
-void allow(const AcmeSettings* acme) {
+void allow(const Config* config) {
   Lock lock(gMutex);
-  gAcme = acme;
+  gConfig = config;
   gAnyNew = false;
   gFiles = {};
 }
@@ -83,10 +83,14 @@ bool anyNew() {
   return std::exchange(gAnyNew, false);
 }
 
-tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, const Problem& problem) {
+tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, Problem& problem) {
   Lock lock(gMutex);
-  const AcmeSettings::Group* group = gAcme ? groupOf(*gAcme, host.TlsCert) : nullptr;
-  if (!group) return loaded;
+  if (!gConfig) return loaded;
+  const AcmeSettings::Group* group = groupOf(gConfig->acme, host.TlsCert);
+  if (!group) {
+    if (!loaded) hintAtOutDir(*gConfig, host.TlsCert, problem);
+    return loaded;
+  }
   File* file = find(host.TlsCert);
   if (loaded) {
     if (file || (file = add(host.TlsCert, nullptr))) file->standIn.reset();
@@ -98,6 +102,10 @@ tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, const
     std::printf("[cvn] acme '%s': host '%s' starts with a self-signed stand-in (%s)\n", group->name,
                 host.Name, problem.text());
     gAnyNew = true;
+  } else if (file->standIn && hasCertificate(*group)) {
+    std::printf("[cvn] acme '%s': host '%s' still has its self-signed stand-in, ", group->name,
+                host.Name);
+    std::printf("though fullchain.pem and key.pem are there: %s\n", problem.text());
   }
   return tls::IdentityPtr(file->standIn ? zrtTlsIdentityRetain(file->standIn.get()) : nullptr);
 }

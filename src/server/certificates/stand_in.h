@@ -10,15 +10,15 @@
 
 namespace cvn::stand_in {
 
-// For the hosts of these groups, which outlive the next call; null forgets everything.
-void allow(const AcmeSettings* acme);
+// For the hosts of this configuration's groups. It outlives the next call; null forgets everything.
+void allow(const Config* config);
 
 // Whether a host has got one since the last call.
 bool anyNew();
 
 // What the host presents: what was loaded from its files, or else a stand-in if it may have one.
-// `problem` says why nothing was loaded.
+// `problem` says why nothing was loaded, and gets a hint if ACME puts its files elsewhere.
 zrt::tls::IdentityPtr unless(zrt::tls::IdentityPtr loaded, const CVN_HostInfo& host,
-                             const Problem& problem);
+                             Problem& problem);
 
 }  // namespace cvn::stand_in

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "server/config/fields.h"
+#include "zacme/zacme_client.h"
 #include "zrt/core/ascii.h"
 #include "zrt/core/concat.h"
 
@@ -113,6 +114,10 @@ bool readGroup(Fields fields, AcmeSettings::Group& group) {
     if (domain.empty()) return problem.set("acme certs[%s].domains[%u] is empty", name, i);
     cstr copy = fields.keep(zrt::concat({domain}));
     if (!copy || !group.domains.push(copy)) return problem.set("out of memory (acme domain)");
+  }
+  if (group.domains.size() > ZACME_FLOW_DOMAIN_MAX) {
+    std::printf("[cvn] warning: acme '%s' has %zu domains, and a certificate at most %d\n", name,
+                group.domains.size(), ZACME_FLOW_DOMAIN_MAX);
   }
   return true;
 }

@@ -1,6 +1,7 @@
 // From the text of cvn.json to its records. The first mistake ends the reading.
 #include <cstring>
 
+#include "server/config/domain_table.h"
 #include "server/config/fields.h"
 #include "server/config/server_class.h"
 #include "server/pack/app_files.h"
@@ -173,6 +174,19 @@ void warnOfMisplaced(ServerRecord& server, const ServerClass& kind,
   }
 }
 
+// A certificate may be for such a name, and so people write it here too.
+void warnOfWildcards(const ServerRecord& server) {
+  for (const CVN_HostInfo& host : server.allHosts) {
+    forEachDomain(host.Host ? host.Host : "", [&](std::string_view item) {
+      if (item.starts_with('*')) {
+        std::printf("[cvn] warning: server '%s': '%.*s' in host '%s' matches no name: list each\n",
+                    server.Name, int(item.size()), item.data(), host.Name);
+      }
+      return true;
+    });
+  }
+}
+
 bool readServer(Fields fields, ServerRecord& server) {
   Problem& problem = fields.problem;
   Vector<cstr> members;
@@ -197,7 +211,10 @@ bool readServer(Fields fields, ServerRecord& server) {
   CVN_HostInfo& first = *server.DefaultHost;
   bool wanted = namesDefault || !isBlank(first.Path) || !isBlank(first.DevFile);
   if (kind->routesHosts && server.HostCount && !wanted) first.Enabled = false;
-  if (kind->transport != ServerClass::kOwn) warnOfMisplaced(server, *kind, members);
+  if (kind->transport != ServerClass::kOwn) {
+    warnOfMisplaced(server, *kind, members);
+    warnOfWildcards(server);
+  }
   return true;
 }
 
