@@ -60,7 +60,8 @@ typedef struct zjwtcheck {
 
 ZRT_API void zjwtCheckInit(zjwtcheck* pCheck);
 ZRT_API ZRT_NODISCARD bool zjwtClaimsValid(const zvalue* pClaims, const zjwtcheck* pCheck);
-/* Copies a string claim with a terminator, cutting what doesn't fit. Never sets an error. */
+/* Copies a string claim with a terminator, cutting what doesn't fit. False for one that has a zero
+ * byte itself. Never sets an error. */
 ZRT_API bool zjwtClaimString(const zvalue* pClaims, cstr sName, char* sOutput, size_t iCapacity);
 
 /* ---- Signing ---- */
@@ -123,7 +124,8 @@ typedef struct zjwtjwks zjwtjwks;
  * are those with a "kid" of more than 127 bytes; the set may end up empty. */
 ZRT_API zjwtjwks* zjwtJwksParse(cstr sJson);
 ZRT_API void zjwtJwksFree(zjwtjwks* pSet);
-/* Uses the first key with the token's "kid", or the very first if the token has none. */
+/* Uses the first key with the token's "kid". If the token has none, it is the first key that isn't
+ * marked as one for encryption. */
 ZRT_API ZRT_NODISCARD zvalue* zjwtVerifyJwks(cstr sToken, const zjwtjwks* pSet,
                                              const zjwtcheck* pCheck);
 

@@ -33,8 +33,10 @@ enum {
   ZOAUTH2_ERROR_STATE_MISMATCH = 2,
   ZOAUTH2_ERROR_TOKEN_ENDPOINT = 3, /* a status other than 2xx */
   ZOAUTH2_ERROR_TOKEN_RESPONSE = 4, /* an answer that can't be used */
-  ZOAUTH2_ERROR_TOKEN_DENIED = 5,   /* an answer with an "error" */
-  ZOAUTH2_ERROR_REFRESH = 6,        /* reserved */
+  /* An answer with an "error". That is the cause's message: "invalid_grant" if the user has to log
+   * in again, "invalid_client" if the id or the secret is wrong. */
+  ZOAUTH2_ERROR_TOKEN_DENIED = 5,
+  ZOAUTH2_ERROR_REFRESH = 6, /* reserved */
   ZOAUTH2_ERROR_NETWORK = 7,
   ZOAUTH2_ERROR_NONCE_MISMATCH = 8
 };
@@ -62,7 +64,10 @@ typedef struct zoauth2config {
   cstr TokenUrl;
   cstr UserInfoUrl; /* optional */
   cstr JwksUrl;     /* optional, and only kept for the application */
-  cstr Issuer;      /* likewise */
+  /* Likewise: what an ID token's "iss" must be. Microsoft's shared tenants ("common" and its like)
+   * are the exception: there "iss" is "https://login.microsoftonline.com/TID/v2.0" with the token's
+   * own "tid" for TID, which must be of a tenant that may log in. */
+  cstr Issuer;
   cstr ClientId;
   cstr ClientSecret; /* NULL for a public client */
   cstr RedirectUri;

@@ -68,7 +68,8 @@ bool zjwtClaimsValid(const zvalue* claims, const zjwtcheck* given) {
 bool zjwtClaimString(const zvalue* claims, cstr name, char* output, size_t capacity) {
   if (!name || !output || capacity == 0) return false;
   std::string_view text = Json(claims)[name].text();
-  if (!text.data()) return false;
+  // It would end early, as another claim.
+  if (!text.data() || text.find('\0') != text.npos) return false;
   output[text.copy(output, capacity - 1)] = '\0';
   return true;
 }

@@ -72,10 +72,11 @@ TEST_F(Jwt, ChecksTheRegisteredClaims) {
   }
 
   char text[4];
-  ValuePtr claims = parse(R"({"sub":"abcdef","n":1})");
+  ValuePtr claims = parse(R"({"sub":"abcdef","n":1,"role":"a\u0000x"})");
   EXPECT_TRUE(zjwtClaimString(claims.get(), "sub", text, sizeof text));
   EXPECT_STREQ(text, "abc");
   EXPECT_FALSE(zjwtClaimString(claims.get(), "n", text, sizeof text));
+  EXPECT_FALSE(zjwtClaimString(claims.get(), "role", text, sizeof text));
 }
 
 TEST_F(Jwt, RefusesWhatIsNoGoodToken) {
@@ -178,7 +179,8 @@ TEST_F(Jwt, DecodesWithoutChecking) {
 
 TEST_F(Jwt, ChoosesAmongTheUsableKeysOfASet) {
   KeySet set = keySet(R"(7, {"kid":"oct","kty":"oct"}, {"kid":"half","kty":"RSA","n":"AQAB"},
-      {"kid":"short","kty":"EC","crv":"P-256","x":"AA","y":"AA"}, {)" +
+      {"kid":"short","kty":"EC","crv":"P-256","x":"AA","y":"AA"},
+      {"kid":"enc","use":"enc","kty":"RSA","n":"AQAB","e":"AQAB"}, {)" +
                       kKeyMembers + R"(},
       {"kid":"rsa","kty":"RSA","n":"","e":"AQAB"}, {"kid":"ec",)" +
                       kKeyMembers + "}");
@@ -192,6 +194,8 @@ TEST_F(Jwt, ChoosesAmongTheUsableKeysOfASet) {
       {signEc("rsa"),
        error(ZJWT_ERROR_ALG_MISMATCH, "token alg family does not match JWKS key type")},
       {forge(R"({"alg":"RS256","kid":"rsa"})"),
+       error(ZJWT_ERROR_SIGNATURE, "JWKS signature mismatch")},
+      {forge(R"({"alg":"RS256","kid":"enc"})"),
        error(ZJWT_ERROR_SIGNATURE, "JWKS signature mismatch")},
       {forge(kHs256),
        error(ZJWT_ERROR_ALG_MISMATCH, "JWKS verification only accepts RS*/ES* algorithms")},

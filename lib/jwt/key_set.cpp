@@ -14,7 +14,12 @@ constexpr size_t kCoordinateSize = ZRT_P256_PUBLIC_SIZE / 2;
 constexpr uint8 kUncompressedPoint = 0x04;
 
 struct NamedKey : PublicKey {
+  bool is(std::string_view wanted) const {
+    return wanted.empty() ? !encrypts : wanted == std::string_view(id.data(), id.size());
+  }
+
   Vector<char> id;
+  bool encrypts = false;
 };
 
 bool readBytes(Json jwk, cstr name, Bytes& data) {
@@ -39,6 +44,7 @@ bool appendCoordinate(Json jwk, cstr name, Bytes& point) {
 bool readKey(Json jwk, NamedKey& key) {
   std::string_view id = jwk["kid"].text();
   if (id.size() > kMaxKeyId || !key.id.append(id)) return false;
+  key.encrypts = jwk["use"].text() == "enc";
   std::string_view type = jwk["kty"].text();
   if (type == "RSA") {
     key.family = Family::kRsa;
@@ -60,7 +66,7 @@ bool addIfUsable(Json jwk, Vector<NamedKey>& keys) {
 
 const NamedKey* findKey(const Vector<NamedKey>& keys, std::string_view id) {
   for (const NamedKey& key : keys) {
-    if (id.empty() || id == std::string_view(key.id.data(), key.id.size())) return &key;
+    if (key.is(id)) return &key;
   }
   return kErrors.fail(ZJWT_ERROR_KEY_NOT_FOUND, "no matching kid in JWKS");
 }

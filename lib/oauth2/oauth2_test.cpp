@@ -160,6 +160,9 @@ TEST_F(OAuth2, TellsTheFailuresOfARequestApart) {
     EXPECT_EQ(zoauth2LastError(), row.code) << row.message;
     EXPECT_ERROR(ZERR_STATE, row.message);
   }
+  answer = R"({"error":"invalid_grant"})";
+  EXPECT_FALSE(zoauth2Refresh(&client, "r"));
+  EXPECT_STREQ(zrtErrorMessage(zrtErrorCause(ErrorPtr(zrtTakeError()).get())), "invalid_grant");
 }
 
 TEST_F(OAuth2, SurvivesEveryFailedAllocation) {

@@ -70,8 +70,9 @@ zoauth2token* readToken(const Answer& answer) {
     return kErrors.fail(ZOAUTH2_ERROR_ARGUMENT, "empty token response");
   }
   common::ValuePtr json(zrtJsonParse(strView(answer.text())));
-  if (Json(json.get())["error"].is(ZVALUE_STRING)) {
-    return kErrors.fail(ZOAUTH2_ERROR_TOKEN_DENIED, "provider returned error");
+  if (Json error = Json(json.get())["error"]; error.is(ZVALUE_STRING)) {
+    kErrors.fail(ZOAUTH2_ERROR_TOKEN_DENIED, error.text().data());
+    return kErrors.wrapAs(ZOAUTH2_ERROR_TOKEN_DENIED, "provider returned error");
   }
   if (!answer.succeeded()) {
     return kErrors.fail(ZOAUTH2_ERROR_TOKEN_ENDPOINT, "token endpoint returned HTTP error status");
