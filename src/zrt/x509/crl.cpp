@@ -104,16 +104,15 @@ class CrlParser {
 
   bool readEntries(DerReader& fields) {
     Der list;
-    if (!fields.next(kSequence, list)) return true;
+    // Some authorities write an empty list, where there should be none.
+    if (!fields.next(kSequence, list) || list.empty()) return true;
     crl_.Revoked = list.Raw;
     DerReader entries(list);
     zx509crlentry entry;
     for (Der value; entries.next(value);) {
       if (!readEntry(op_, value, crl_.Version, entry)) return false;
     }
-    return !list.empty() ||
-           malformed(X509_ERROR_CRL_ENTRY, "an encoded revokedCertificates list must not be empty",
-                     list);
+    return true;
   }
 
   bool readExtensions(DerReader& fields) {

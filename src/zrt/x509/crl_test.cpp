@@ -16,7 +16,7 @@ TEST(Crl, EachFieldHasItsRules) {
       {v2 + head + time + sequence(sequence(v2 + time + extensions)) + der(0xA0, extensions), "ok"},
       {fromHex("020100") + head, "an encoded CRL version must be v2"},
       {head + der(0x17, "200101000000Z"), "CRL nextUpdate precedes thisUpdate"},
-      {head + sequence(), "an encoded revokedCertificates list must not be empty"},
+      {head + sequence(), "ok"},
       {head + sequence(sequence(v2)), "CRL entry must contain a serial number and revocation time"},
       {head + sequence(sequence(v2 + time + extensions)), "CRL entry extensions require a v2 CRL"},
       {head + der(0xA0, extensions), "CRL extensions require a v2 CRL"},

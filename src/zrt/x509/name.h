@@ -20,6 +20,8 @@ class Name {
   // For names by which certificates and CRLs refer to each other. Authorities often break the rules
   // of their strings: such a name equals its own encoding, and no other.
   [[nodiscard]] zx509result matches(zbytesview other);
+  // The same of the base of a constraint, with which such a name begins.
+  [[nodiscard]] zx509result liesBelow(zbytesview base);
 
  private:
   zx509result compare(zbytesview der, bool prefixSuffices);

@@ -125,6 +125,12 @@ zx509result Name::matches(zbytesview der) {
   return result == X509_VALUE ? equals(der) : result;
 }
 
+zx509result Name::liesBelow(zbytesview der) {
+  Name base(effort_);
+  if (!base.open(der)) return X509_ERROR;
+  return asText(rdns_).starts_with(asText(base.rdns_)) ? X509_VALUE : isWithin(der);
+}
+
 zx509result Name::matchRdns(zbytesview others, bool prefixSuffices) const {
   DerReader ours(rdns_), theirs(others);
   for (Der our, their; theirs.next(their);) {

@@ -78,7 +78,7 @@ zx509result nameWithin(const zx509genname& name, const zx509genname& base, Exten
       return verdict(addressWithin(text, baseText));
     case X509_NAME_DIRECTORY: {
       Name directory(effort);
-      return directory.open(name.Value) ? directory.isWithin(base.Value) : X509_ERROR;
+      return directory.open(name.Value) ? directory.liesBelow(base.Value) : X509_ERROR;
     }
     default:
       return kWithin.fail(ZERR_UNSUPPORTED, X509_ERROR_NAME_CONSTRAINTS,

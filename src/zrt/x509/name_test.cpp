@@ -98,6 +98,7 @@ TEST(Host, MatchesAlternativeNamesOnly) {
 
 TEST(NameConstraints, EachTypeOfNameHasItsSubtrees) {
   constexpr cstr kInvalid = "GeneralName or its constraint has an invalid value";
+  const std::string underscored = rdn({attribute(der(ZASN1_PRINTABLE_STRING, "dev_corp"))});
   const struct {
     zx509gennametype type;
     std::string name, base;
@@ -131,6 +132,10 @@ TEST(NameConstraints, EachTypeOfNameHasItsSubtrees) {
       {X509_NAME_IP, std::string(4, 0), std::string(32, 0), "no"},
       {X509_NAME_IP, std::string(4, 0), std::string(4, 0), kInvalid},
       {X509_NAME_IP, std::string(5, 0), std::string(8, 0), kInvalid},
+      {X509_NAME_DIRECTORY, sequence(underscored + rdn({attribute(utf8("a"))})),
+       sequence(underscored), "yes"},
+      {X509_NAME_DIRECTORY, nameOf("dev_corp"), sequence(underscored),
+       "DirectoryString contains an invalid PrintableString character"},
       {X509_NAME_REGISTERED_ID, "*", "*",
        "the constrained GeneralName form has no RFC 5280 matching rules"},
   };
