@@ -177,6 +177,9 @@ class Tls(ReloadTest):
                 with self.assertRaises(ssl.SSLError):
                     distrustful.wrap_socket(client, server_hostname="own")
             server.wait_for(f"fatal alert (peer=127.0.0.1:{port};alert=unknown_ca)\n")
+        plain = Client(self.tls_port).send(request("/"))
+        port = plain.socket.getsockname()[1]
+        server.wait_for(f"unknown content type (offset=0;peer=127.0.0.1:{port})\n")
 
     def test_a_tcp_script_serves_both_endpoints(self):
         self.tls_port = self.reserve_port()

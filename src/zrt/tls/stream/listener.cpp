@@ -52,17 +52,17 @@ class ServerConfig {
   Vector<char> names_;
 };
 
-// The handshake's error, with the client's address and alert as its data.
+// The handshake's error, with the client's address and alert added to its data.
 ErrorPtr explainFailure(const ztlsstream& stream) {
   const zerror* error = stream.error();
   if (!error) return nullptr;
   znetaddr address = stream.transport().remote();
-  char data[160] = "peer=";
-  size_t size = 5 + zrtNetAddrEndpointText(&address, data + 5, sizeof data - 5);
-  if (auto& alert = stream.session().peerAlert()) {
-    std::snprintf(data + size, sizeof data - size, ";alert=%s",
-                  zrtTlsAlertName(alert->description));
-  }
+  char endpoint[64], data[224];
+  zrtNetAddrEndpointText(&address, endpoint, sizeof endpoint);
+  cstr known = zrtErrorData(error);
+  auto& alert = stream.session().peerAlert();
+  std::snprintf(data, sizeof data, "%s%speer=%s%s%s", known, *known ? ";" : "", endpoint,
+                alert ? ";alert=" : "", alert ? zrtTlsAlertName(alert->description) : "");
   zerrordesc description = {.Kind = zrtErrorKind(error),
                             .Code = zrtErrorCode(error),
                             .SystemCode = zrtErrorSystemCode(error),
