@@ -7,6 +7,7 @@ import socket
 import subprocess
 import time
 import unittest
+from contextlib import suppress
 from unittest.mock import ANY
 
 from harness import BUILD, PLAIN, PROJECT, Client, eventually, request
@@ -34,18 +35,50 @@ void ServiceUnit(CVN_HostInfo* host) { zrtNetStreamClose(stream); }
 """
 
 LEFT_OPEN = """
-static void heard(znetudp* udp, const znetudpmessage* message, ptr data) {
-  puts("> heard");
+static void hearUdp(znetudp* udp, const znetudpmessage* message, ptr data) {
+  puts("> heard udp");
   zrtNetUdpClose(udp);
+  zrtNetUdpDestroy(udp);
+}
+static bool hearTcp(znetlistener* listener, znetstream* stream, ptr data) {
+  puts("> heard tcp");
+  zrtNetListenerClose(listener);
+  zrtNetListenerDestroy(listener);
+  return false;
+}
+static bool refuse(ptr data, const ztlsserverrequest* request, ztlsserverchoice* choice) {
+  return false;
+}
+static void hearTls(ztlslistener* listener, const zerror* error, ptr data) {
+  puts("> heard tls");
+  zrtTlsListenerClose(listener);
+  zrtTlsListenerDestroy(listener);
+}
+static bool hearServer(znetserver* server, size_t endpoint, znetstream* stream, ptr data) {
+  puts("> heard server");
+  zrtNetServerClose(server);
+  zrtNetServerDestroy(server);
+  return false;
 }
 void ServiceInit(CVN_HostInfo* host) {
-  znetudpevents events = {.Receive = heard};
-  znetaddr address;
-  zrtNetAddrLoopback(&address, ZNET_FAMILY_IPV4, 0);
-  znetudp* udp = zrtNetUdpBind(host->Server->Engine, &address, 0, NULL, &events, NULL);
-  zrtNetUdpLocal(udp, &address);
-  zrtNetUdpDestroy(udp);
-  printf("> ready on %d\\n", address.Port);
+  znetengine* engine = host->Server->Engine;
+  znetaddr any, udp, tcp, tls, server;
+  ztlslistenerconfig config;
+  znetserverconfig serverConfig;
+  zrtTlsListenerConfigInit(&config);
+  zrtNetServerConfigInit(&serverConfig);
+  zrtNetAddrLoopback(&any, ZNET_FAMILY_IPV4, 0);
+  serverConfig.Listen.Address = config.Listen.Address = any;
+  config.Tls.Select = refuse;
+  znetudpevents udpEvents = {.Receive = hearUdp};
+  znetlistenerevents tcpEvents = {.Accept = hearTcp};
+  ztlslistenerevents tlsEvents = {.HandshakeError = hearTls};
+  znetserverevents serverEvents = {.Accept = hearServer};
+  zrtNetUdpLocal(zrtNetUdpBind(engine, &any, 0, NULL, &udpEvents, NULL), &udp);
+  zrtNetListenerLocal(zrtNetListen(engine, &config.Listen, &tcpEvents, NULL, NULL), &tcp);
+  zrtTlsListenerLocal(zrtTlsListenerStart(engine, &config, &tlsEvents, NULL, NULL), &tls);
+  zrtNetServerLocal(zrtNetServerStart(engine, &serverConfig, &serverEvents, NULL, NULL), 0, &server);
+  printf("> ready on %d %d %d %d\\n", udp.Port, tcp.Port, tls.Port, server.Port);
 }
 """
 
@@ -214,14 +247,18 @@ class Reload(ReloadTest):
             self.assertEqual(len(received.read()), 1_000_000)
         self.server.wait_for("> closed").wait_for("finalized: server 'b'")
 
-    def test_a_udp_socket_that_was_left_open_keeps_its_script(self):
+    def test_each_socket_that_was_left_open_keeps_its_script(self):
         self.replace_script(LEFT_OPEN)
         self.wait_until_finalized(1)
-        time.sleep(0.5)
-        port = int(re.search(r"> ready on (\d+)", self.server.output)[1])
-        with socket.socket(type=socket.SOCK_DGRAM) as client:
-            client.sendto(b"still there?", ("127.0.0.1", port))
-        self.server.wait_for("> heard").wait_for("finalized: server 'b'")
+        ports = re.search(r"> ready on (.*)", self.server.output)[1].split()
+        for name, port in zip(["udp", "tcp", "tls", "server"], ports, strict=True):
+            time.sleep(0.5)
+            kind = socket.SOCK_DGRAM if name == "udp" else socket.SOCK_STREAM
+            with socket.socket(type=kind) as client, suppress(ConnectionError):
+                client.connect(("127.0.0.1", int(port)))
+                client.send(b"still there?")
+            self.server.wait_for(f"> heard {name}\n")
+        self.server.wait_for("finalized: server 'b'")
 
     def test_a_timer_keeps_the_code_that_it_calls(self):
         self.replace_script(f"#define PERIOD 100000\n{FORGOTTEN_TIMER}")

@@ -13,13 +13,12 @@ constexpr uint64 kPatience = 3'000'000;
 
 // The code stays in memory while it is held, and until its worker has gone on for a few turns.
 void name(const void* callee, int seconds) {
-  LoadedCode* code = LoadedCode::hold(callee);
+  HeldCode code(LoadedCode::hold(callee));
   platform::CodePlace place;
   if (code && static_cast<const Script*>(code->owner)->find(callee, &place)) {
     std::printf("[cvn] %.*s of %s hasn't returned for %d s\n", int(place.function.size()),
                 place.function.data(), place.file, seconds);
   }
-  if (code) code->letGo();
 }
 
 }  // namespace

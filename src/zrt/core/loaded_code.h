@@ -1,11 +1,15 @@
 // Code that can be unloaded while the process runs, such as a script's.
 //
-// A timer holds the code that it will call, so whoever unloads code can wait until nobody does.
+// A timer or a listener holds the code that it will call, so whoever unloads code can wait until
+// nobody does.
 #pragma once
 
+#include <array>
 #include <atomic>
+#include <bit>
 
 #include "zrt/core/linked_list.h"
+#include "zrt/core/owned.h"
 #include "zrt/core/region.h"
 
 namespace zrt {
@@ -35,5 +39,18 @@ class LoadedCode {
  private:
   std::atomic<size_t> holders_ = 0;
 };
+
+inline void letGoOf(LoadedCode* code) { code->letGo(); }
+using HeldCode = Handle<LoadedCode, letGoOf>;
+
+// Of whoever gives this record of procedures, to be dropped after the last call.
+template <class Events>
+HeldCode holdCodeOf(const Events& events) {
+  using Procedures = std::array<const void*, sizeof(Events) / sizeof(ptr)>;
+  for (const void* procedure : std::bit_cast<Procedures>(events)) {
+    if (HeldCode code{LoadedCode::hold(procedure)}) return code;
+  }
+  return nullptr;
+}
 
 }  // namespace zrt

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 
+#include "zrt/core/loaded_code.h"
 #include "zrt/core/vector.h"
 #include "zrt/net/accept_queue.h"
 #include "zrt/net/address.h"
@@ -89,6 +90,7 @@ struct znetlistener final : WorkerObject, AcceptorOwner, StreamSponsor {
   void beginPart();
   void endPart();
 
+  HeldCode ownersCode_ = holdCodeOf(events);
   SocketPtr socket_;  // Stays as it is while there are open parts.
   Vector<AcceptorPtr> acceptors_;
   std::atomic<uint64> nextAffinity_;
@@ -215,6 +217,7 @@ void znetlistener::windDown() {
   if (!retire()) return;
   closed_ = true;
   if (events.Close) events.Close(this, data);
+  ownersCode_.reset();
   release();
 }
 

@@ -1,6 +1,7 @@
 // A server binds all its listeners before any of them accepts, so no client meets one that is half
 // started. It ends when the last of them has closed, and the call that closed them has done its
 // part too.
+#include "zrt/core/loaded_code.h"
 #include "zrt/core/vector.h"
 #include "zrt/net/accept_queue.h"
 #include "zrt/net/engine.h"
@@ -75,6 +76,7 @@ struct znetserver {
   void onClosed(Slot& slot);
   void endPart();
 
+  HeldCode ownersCode_ = holdCodeOf(events);
   const uint32 queueLimit_;
   bool opened_ = false;
   std::atomic<bool> closed_ = false;
@@ -187,6 +189,7 @@ void znetserver::endPart() {
   if (--openParts_ != 0) return;
   closed_ = true;
   if (opened_ && events.Close) events.Close(this, data);
+  ownersCode_.reset();
   release();
 }
 

@@ -6,6 +6,7 @@
 // nobody got still gives the owner's data to its Close event. So the listener's waits for all that.
 #include "zrt/tls/stream/listener.h"
 
+#include "zrt/core/loaded_code.h"
 #include "zrt/net/accept_queue.h"
 #include "zrt/net/engine.h"
 #include "zrt/net/future_wait.h"
@@ -120,6 +121,7 @@ struct ztlslistener final : net::WorkerObject, StreamSponsor {
   void onScheduled() override;
   void onTimer() override {}
 
+  HeldCode ownersCode_ = holdCodeOf(events);
   ServerConfig tls_;
   const uint32 queueLimit_, handshakeLimit_;
   Handle<znetlistener, zrtNetListenerDestroy> transport_;
@@ -256,6 +258,7 @@ void ztlslistener::onScheduled() {
   if (!transportClosed_ || busy_ || !retire()) return;
   closed_ = true;
   if (events.Close) events.Close(this, setup.data);
+  ownersCode_.reset();
   release();
 }
 
