@@ -15,6 +15,8 @@ int64_t read(clockid_t clock) {
 
 uint64_t monotonicMicroseconds() { return read(CLOCK_MONOTONIC); }
 
+uint64_t coarseMicroseconds() { return read(CLOCK_MONOTONIC_COARSE); }
+
 int64_t wallMicroseconds() { return read(CLOCK_REALTIME); }
 
 void sleepUntil(uint64_t deadline) {

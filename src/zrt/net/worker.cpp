@@ -2,6 +2,7 @@
 
 #include <bit>
 
+#include "platform/clock.h"
 #include "platform/thread.h"
 #include "zrt/net/engine.h"
 
@@ -181,6 +182,7 @@ bool znetworker::hasQueued() const {
 void znetworker::sleep(uint64 timeout) {
   bool idle = timeout != 0 && !hasQueued();
   if (idle) sleeping_ = true;
+  lastTurnTime_ = turnTime(platform::coarseMicroseconds());
   turnBegan_.store(0, std::memory_order_relaxed);
   int error = idle && !hasQueued() && !stopping_.load() ? pollParked(timeout) : port_->poll(0);
   turnBegan_.store(zrtClock(), std::memory_order_relaxed);
@@ -192,8 +194,8 @@ void znetworker::sleep(uint64 timeout) {
   zrtSleepUs(std::clamp<uint64>(engine->config.IdleWait, 1000, 10000));
 }
 
-uint64 znetworker::turnTime() const {
-  uint64 began = turnBegan_.load(std::memory_order_relaxed), now = zrtClock();
+uint64 znetworker::turnTime(uint64 now) const {
+  uint64 began = turnBegan_.load(std::memory_order_relaxed);
   return began && now > began ? now - began : 0;
 }
 

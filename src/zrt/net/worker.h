@@ -55,9 +55,11 @@ struct znetworker {
 
   // From any thread: for how many microseconds it has not come back to look for work. 0 while it
   // waits for some, and when it doesn't run.
-  uint64 turnTime() const;
+  uint64 turnTime(uint64 now = zrtClock()) const;
   // Whether a new client had better go to another worker. Never so for the calling one.
   bool isHeldUp() const { return !isCurrent() && turnTime() > kLongTurn; }
+  // Whether it has been held up for much longer than the calling worker has just been.
+  bool isStuck() const { return isHeldUp() && turnTime() > 2 * current_->lastTurnTime_; }
 
   // Tells other threads which procedure the calling worker is about to call. Returns what it told
   // before, to go back to. Does nothing on a thread that is no worker.
@@ -157,6 +159,7 @@ struct znetworker {
   std::atomic<bool> running_ = false, stopping_ = false, sleeping_ = false;
   std::atomic<uint32> threadId_ = 0;
   std::atomic<uint64> turnBegan_ = 0;  // 0 while it polls or doesn't run.
+  uint64 lastTurnTime_ = 0;
   std::atomic<const void*> callee_ = nullptr;
   std::atomic<bool> parked_ = false;  // Touches no work until it has been through a mutation scope.
   std::atomic<bool> portLent_ = false;

@@ -34,13 +34,14 @@ void Acceptor::onScheduled() {
 // Goes on waiting unless something is wrong or the turn has taken enough.
 Outcome Acceptor::acceptAll(Operation& operation) {
   auto& self = *static_cast<Acceptor*>(operation.owner);
+  size_t offers = 0;
   for (size_t left = kMostAtOnce; left; left--) {
     znetsocket client = nullptr;
     znetaddr remote;
     Outcome outcome = self.socket_.accept(&client, &remote);
     if (outcome.result == ZNET_RESULT_OK) {
       self.nextPause_ = kFirstPause;
-      self.owner_.accepted(SocketPtr(client), remote);
+      self.owner_.accepted(SocketPtr(client), remote, &offers);
     } else if (platform::isTransientAcceptError(outcome.systemCode)) {
       self.owner_.acceptFailed(outcome.systemCode);
     } else {

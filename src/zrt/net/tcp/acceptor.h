@@ -13,7 +13,8 @@ namespace zrt::net {
 // Whoever listens. It is called on the acceptors' workers, outside any callback.
 class AcceptorOwner {
  public:
-  virtual void accepted(SocketPtr client, const znetaddr& remote) = 0;
+  // `offers` is the owner's own count among those who are accepted together, from 0.
+  virtual void accepted(SocketPtr client, const znetaddr& remote, size_t* offers) = 0;
   virtual void acceptFailed(int systemCode) = 0;
   // The last call of each acceptor, which no longer uses the socket.
   virtual void acceptorClosed() = 0;

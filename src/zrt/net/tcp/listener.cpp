@@ -71,11 +71,11 @@ struct znetlistener final : WorkerObject, AcceptorOwner, StreamSponsor {
     return std::ranges::count_if(acceptors_, [](auto& acceptor) { return acceptor->isWaiting(); });
   }
 
-  void accepted(SocketPtr client, const znetaddr& remote) override;
+  void accepted(SocketPtr client, const znetaddr& remote, size_t* offers) override;
   void acceptFailed(int systemCode) override;
   void acceptorClosed() override { endPart(); }
-  bool dispatch(SocketPtr client, const znetaddr& remote);
-  znetworker* nextWorker();
+  bool dispatch(znetworker* worker, SocketPtr client, const znetaddr& remote);
+  znetworker* nextWorker(size_t* offers);
 
   bool adopt(znetstream* stream) override;
   void opened(znetstream*) override { endDispatch(); }
@@ -123,18 +123,18 @@ bool znetlistener::createAcceptors() {
 
 // ---- Accepting, on any worker ----
 
-void znetlistener::accepted(SocketPtr client, const znetaddr& remote) {
-  if (!dispatch(std::move(client), remote)) noteError({});
+void znetlistener::accepted(SocketPtr client, const znetaddr& remote, size_t* offers) {
+  if (!dispatch(nextWorker(offers), std::move(client), remote)) noteError({});
 }
 
 void znetlistener::acceptFailed(int systemCode) {
   noteError(kAccept.failSystem(systemCode, "TCP accept failed"));
 }
 
-bool znetlistener::dispatch(SocketPtr client, const znetaddr& remote) {
+bool znetlistener::dispatch(znetworker* worker, SocketPtr client, const znetaddr& remote) {
   znetaddr local = config.Address;
   if (zrtNetAddrIsUnspecified(&local) && !zrtNetSocketLocal(client.get(), &local)) return false;
-  znetstream* stream = znetstream::accepted(nextWorker(), std::move(client), local, remote,
+  znetstream* stream = znetstream::accepted(worker, std::move(client), local, remote,
                                             {config.Stream, &streamEvents, nullptr, this});
   if (!stream) return false;
   dispatches_++;
@@ -143,12 +143,15 @@ bool znetlistener::dispatch(SocketPtr client, const znetaddr& remote) {
   return true;
 }
 
-// In turn, but not a worker that would keep the client waiting.
-znetworker* znetlistener::nextWorker() {
+// In turn, but not a worker that would keep the client waiting. If more have come than there are
+// free workers, all have been busy, and the one that is free first must not end up with everybody:
+// they are for the others as well, unless one is held up for much longer than this one was.
+znetworker* znetlistener::nextWorker(size_t* offers) {
   if (config.Distribution == ZNET_ACCEPT_LOCAL) return worker();
   for (size_t left = acceptors_.size(); left; left--) {
     znetworker* next = worker()->engine->workerFor(nextAffinity_++);
-    if (!next->isHeldUp()) return next;
+    bool isFirstRound = (*offers)++ < acceptors_.size();
+    if (!(isFirstRound ? next->isHeldUp() : next->isStuck())) return next;
   }
   return znetworker::current();
 }

@@ -114,6 +114,35 @@ TEST_F(Listener, WorkerThatIsHeldUpKeepsNobodyOut) {
   }
 }
 
+TEST_F(Listener, WorkerThatIsFreeFirstKeepsOnlyItsShareOfThoseWhoWaited) {
+  onAccept = tellWorker;
+  listen();
+  auto largestShare = [&] {
+    std::vector<Peer> peers(30);
+    std::atomic<int> held = 0, released = 0;
+    std::vector<std::jthread> holds;
+    for (int i = 0; i < 3; i++) {
+      auto hold = [&, i] { held++, eventually([&] { return released > i; }); };
+      holds.emplace_back([&, i, hold] { engine.run(hold, i); });
+    }
+    eventually([&] { return held == 3; });
+    for (Peer& peer : peers) peer.connect(portOf(listener));
+    zrtSleep(100);
+    uint64 before = statsOf(listener).Accepted;
+    released = 1;
+    eventually([&] {
+      znetlistenerstats stats = statsOf(listener);
+      return stats.Accepted - before + stats.ActiveDispatches == peers.size();
+    });
+    released = 3;
+    int shares[3] = {};
+    for (Peer& peer : peers) shares[peer.receive().at(0) - '0']++;
+    return std::ranges::max(shares);
+  };
+  // It has more if the system interrupts it for long between its release and the accepting.
+  EXPECT_TRUE(eventually([&] { return largestShare() <= 12; }));
+}
+
 TEST_F(Listener, TakesAllWhoCameWhileItsWorkerWasHeldUp) {
   config.Distribution = ZNET_ACCEPT_LOCAL;
   config.Backlog = 512;
