@@ -8,7 +8,7 @@ import time
 import unittest
 from pathlib import Path
 
-from harness import PROJECT, ServerTest, post, request
+from harness import PROJECT, ServerTest, eventually, post, request
 
 PROBE = str(PROJECT / "tests/probe.c")
 
@@ -80,6 +80,18 @@ class Load(ServerTest):
         place = server.output.split(said)[1]
         line = re.match(rf"{PROBE}:(\d+)\(RequestProc\)", place)[1]
         self.assertIn("zrtSleep(1000)", Path(PROBE).read_text().splitlines()[int(line) - 1])
+
+    def test_many_calls_in_a_row_are_not_taken_for_one_that_hangs(self):
+        server = self.start(devfile=PROBE, workers=1)
+        clients = [server.connect() for _ in range(7)]
+        for client in clients:
+            client.get("/host")
+        for client in clients:
+            client.send(request("/sleep"))
+        eventually(lambda: server.output.count("sleeping") == 2)  # The worker has read them all.
+        server.process.terminate()
+        self.assertEqual({client.read().body for client in clients}, {b"awake"})
+        server.wait_for("[cvn] bye")
 
     def test_the_console_tells_when_nobody_gets_in(self):
         self.write("www/small", "small")

@@ -27,7 +27,8 @@ Call longestCall(znetengine* engine) {
   Call longest{awaited.time(), awaited.thread};
   for (uint32 i = 0; i < zrtNetEngineWorkerCount(engine); ++i) {
     const znetworker* worker = zrtNetEngineWorker(engine, i);
-    if (uint64 time = worker->turnTime(); time > longest.time) longest = {time, worker->threadId()};
+    uint64 time = worker->calleeTime();
+    if (time > longest.time) longest = {time, worker->threadId()};
   }
   return longest;
 }

@@ -27,8 +27,9 @@ void HangNotice::nameNewHangs(znetengine* engine) {
   uint64 now = zrtClock(), passed = now - std::exchange(lastLook_, now);
   for (uint32 i = 0; i < zrtNetEngineWorkerCount(engine); ++i) {
     const znetworker* worker = zrtNetEngineWorker(engine, i);
-    uint64 time = worker->turnTime();
-    if (time >= kPatience && time - kPatience < passed) name(worker->callee(), time / 1'000'000);
+    const void* callee = worker->callee();
+    uint64 time = worker->calleeTime();
+    if (time >= kPatience && time - kPatience < passed) name(callee, time / 1'000'000);
   }
 }
 

@@ -2,7 +2,6 @@
 
 #include <bit>
 
-#include "platform/clock.h"
 #include "platform/thread.h"
 #include "zrt/net/engine.h"
 
@@ -197,6 +196,11 @@ void znetworker::sleep(uint64 timeout) {
 uint64 znetworker::turnTime(uint64 now) const {
   uint64 began = turnBegan_.load(std::memory_order_relaxed);
   return began && now > began ? now - began : 0;
+}
+
+uint64 znetworker::calleeTime() const {
+  uint64 since = calleeSince_.load(std::memory_order_relaxed), now = zrtClock();
+  return std::min(turnTime(now), now - since);
 }
 
 // While a collector has the graph frozen, the worker stays parked.

@@ -7,6 +7,7 @@
 
 #include <atomic>
 
+#include "platform/clock.h"
 #include "zrt/core/owned.h"
 #include "zrt/net/gate.h"
 #include "zrt/net/node_cache.h"
@@ -66,10 +67,13 @@ struct znetworker {
   static const void* exchangeCallee(const void* callee) {
     if (!current_) return nullptr;
     const void* outer = current_->callee();
-    current_->callee_.store(callee, std::memory_order_relaxed);
+    current_->calleeSince_.store(zrt::platform::coarseMicroseconds(), std::memory_order_relaxed);
+    current_->callee_.store(callee, std::memory_order_release);
     return outer;
   }
-  const void* callee() const { return callee_.load(std::memory_order_relaxed); }
+  const void* callee() const { return callee_.load(std::memory_order_acquire); }
+  // For how long, or since turnTime() began. It belongs to the callee that was asked for before it.
+  uint64 calleeTime() const;
 
   // The system's id of the thread, from any other; 0 when it doesn't run.
   uint32 threadId() const { return threadId_; }
@@ -161,6 +165,7 @@ struct znetworker {
   std::atomic<uint64> turnBegan_ = 0;  // 0 while it polls or doesn't run.
   uint64 lastTurnTime_ = 0;
   std::atomic<const void*> callee_ = nullptr;
+  std::atomic<uint64> calleeSince_ = 0;
   std::atomic<bool> parked_ = false;  // Touches no work until it has been through a mutation scope.
   std::atomic<bool> portLent_ = false;
   zrt::net::PostList posts_, commands_;
