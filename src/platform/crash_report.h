@@ -23,7 +23,8 @@ using FindPlace = bool (*)(const void* instruction, CodePlace* place);
 void reportCrashes(const char* directory, FindPlace findPlace);
 
 // Asks a thread that hangs where in a script it is. It soon writes that to `answer`, in the lines
-// of a report, if it can; nobody waits for it. The signal for that ends a sleep of the thread.
+// of a report, if it can, however late, so `answer` stays open for good. The signal for that ends a
+// sleep of the thread.
 void askForPlace(uint32_t thread, int answer);
 
 // Whether a file of this name and mode is such a report or a core dump.

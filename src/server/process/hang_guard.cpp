@@ -33,11 +33,19 @@ Call longestCall(znetengine* engine) {
   return longest;
 }
 
-[[noreturn]] void endWithout(const zrt::platform::Descriptor& answer) {
+// Returns the file for the answer. It stays open: the thread may write to it at any later time.
+int askForPlace(uint32 thread) {
+  zrt::platform::Descriptor answer;
+  zrt::platform::openMemoryFile({}, &answer);
+  zrt::platform::askForPlace(thread, answer.get());
+  return answer.release();
+}
+
+[[noreturn]] void endWithout(int answer) {
   std::puts("[cvn] a script doesn't return: ending without it");
   char calls[4000];
   size_t size = 0;
-  zrt::platform::readFile(answer.get(), 0, calls, sizeof calls, &size);
+  zrt::platform::readFile(answer, 0, calls, sizeof calls, &size);
   if (size) std::printf("[cvn] it is in %.*s", int(size), calls);
   std::fflush(stdout);
   std::_Exit(EXIT_FAILURE);
@@ -78,7 +86,7 @@ uint64 HangGuard::timeInStop(uint64 time) const {
 
 void HangGuard::watch() {
   uint32 asked = 0;
-  zrt::platform::Descriptor answer;
+  int answer = -1;
   zrt::Lock lock(mutex_);
   while (!changed_.waitUntil(mutex_, zrtDeadlineAfter(kInterval), [&] { return done_; })) {
     if (!stopBegan_ && zrt::platform::stopRequested()) stopBegan_ = zrtClock();
@@ -89,8 +97,7 @@ void HangGuard::watch() {
       asked = 0;
     } else if (asked != held.thread) {
       asked = held.thread;
-      zrt::platform::openMemoryFile({}, &answer);
-      zrt::platform::askForPlace(held.thread, answer.get());
+      answer = askForPlace(held.thread);
     } else if (time >= kPatience) {
       endWithout(answer);
     }
