@@ -267,10 +267,14 @@ class Process(ServerTest):
             SCRIPT_HEAD
             + """#include <signal.h>
             #include <unistd.h>
-            void ServiceInit(void* host) { raise(SIGTERM); raise(SIGTERM); }
+            void ServiceInit(CVN_HostInfo* host) {
+              cvnServerRetain(host->Server);
+              raise(SIGTERM), raise(SIGTERM);
+            }
             void ServiceUnit(void* host) { puts("unit"); fflush(stdout); for (;;) pause(); }""",
         )
         server = self.launch(self.configure(devfile="site.c")).wait_for("unit\n")
+        server.wait_for(f"waiting, perhaps for a task of {self.folder}/site.c. Another SIG")
         server.wait_for(f"waiting: ServiceUnit of {self.folder}/site.c hasn't returned. Another SIG")
         eventually(lambda: server.process.terminate() or server.process.poll())
         self.assertEqual(server.wait(), -signal.SIGTERM)

@@ -52,6 +52,10 @@ class Generation {
   void reap();
   zrt::Link<Generation> reaperLink;
 
+  // For the registry, under the topology lock.
+  uint32 leases = 0;
+  zrt::Link<Generation> leasedLink;
+
   const uint64 id;  // Grows with every generation of the process, from 1.
   CVN_ServerInfo& server;
   const ConfigRef config;

@@ -22,11 +22,13 @@ constinit Mutex gMutex;
 constinit Topology gTopology;
 constinit bool gClosed = false;
 constinit std::atomic<uint32> gLeases;
+constinit LinkedList<Generation, &Generation::leasedLink> gLeased;
 
 // Under the mutex.
 CVN_ServerInfo* lease(CVN_ServerInfo* server) {
   Generation* generation = gClosed ? nullptr : Generation::of(server);
   if (!generation || !generation->retain().release()) return nullptr;
+  if (generation->leases++ == 0) gLeased.pushBack(generation);
   ++gLeases;
   return server;
 }
@@ -58,6 +60,20 @@ void close() {
 
 uint32 leases() { return gLeases; }
 
+// A handler that answers on a thread of its own has mostly leased its own server.
+Problem leasedScripts() {
+  Problem scripts;
+  Lock lock(gMutex);
+  for (Generation* each = gLeased.front(); each; each = gLeased.next(each)) {
+    for (const CVN_HostInfo& host : hostsOf(each->server)) {
+      if (!host.DevFile || std::strstr(scripts.text(), host.DevFile)) continue;
+      scripts.add("%s%s", *scripts.text() ? " or " : "", host.DevFile);
+    }
+  }
+  if (!*scripts.text()) scripts.set("a script");
+  return scripts;
+}
+
 }  // namespace cvn::registry
 
 using namespace cvn;
@@ -77,6 +93,10 @@ CVN_ServerInfo* cvnServerRetain(CVN_ServerInfo* server) {
 void cvnServerRelease(CVN_ServerInfo* server) {
   Generation* generation = Generation::of(server);
   if (!generation) return;
+  {
+    Lock lock(gMutex);
+    if (--generation->leases == 0) gLeased.remove(generation);
+  }
   generation->endLease();
   --gLeases;
 }

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "server/config/config.h"
+#include "server/config/problem.h"
 #include "server/generation/holders.h"
 #include "zrt/core/lock.h"
 
@@ -34,6 +35,8 @@ void close();
 
 // How many leases scripts hold.
 uint32 leases();
+// Who may be holding them, as "a.c or b.c".
+Problem leasedScripts();
 
 }  // namespace registry
 }  // namespace cvn

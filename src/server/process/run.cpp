@@ -169,6 +169,14 @@ class Process {
     for (const GenerationRef& generation : generations_) generation->retire();
   }
 
+  static void reportLeases(uint32 count) {
+    std::printf("[cvn] waiting topology leases: %u\n", count);
+    std::printf(
+        "[cvn] still waiting, perhaps for a task of %s. "
+        "Another SIGINT or SIGTERM ends the server without it\n",
+        registry::leasedScripts().text());
+  }
+
   // Until the connections are gone, every ServiceUnit has run, and what scripts held is let go.
   void waitUntilQuiet() {
     zdeadline graceEnds = zrtDeadlineAfter(kGraceTime),
@@ -182,7 +190,7 @@ class Process {
       if (finalized && leases == 0 && engine.LiveObjects == 0) return;
       if (zrtDeadlineExpired(nextReport)) {
         nextReport += kReportInterval;
-        if (leases) std::printf("[cvn] waiting topology leases: %u\n", leases);
+        if (leases) reportLeases(leases);
         if (engine.LiveObjects) {
           std::printf("[cvn] waiting for %zu live engine objects to close\n", engine.LiveObjects);
         }
