@@ -2,6 +2,7 @@
 import os
 import re
 import resource
+import shutil
 import signal
 import socket
 import subprocess
@@ -411,7 +412,9 @@ class Reload(ReloadTest):
 
     def test_what_a_shortage_of_descriptors_hides_is_not_called_missing(self):
         self.write("www/file", "content")
-        server = self.start_services(self.service())
+        self.write("acme-store/account", "")  # Which the server lists, to know what is secret.
+        program = shutil.copy(BUILD / "cvn", self.folder)
+        server = self.start_services(self.service(), program=program)
         process = server.process.pid
         self.control.get("/version")  # It has been accepted.
 
@@ -423,6 +426,7 @@ class Reload(ReloadTest):
         leave(0)
         self.assertEqual(self.control.get("/file").status, 503)
         leave(1)
+        self.assertEqual(self.control.get("/file").status, 503)
         self.assertEqual(self.outcome(self.submit()).state, FAILED)
         self.assertIn("[tcc] Too many open files\n", server.output)
         leave(50)

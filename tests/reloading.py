@@ -55,10 +55,11 @@ class ReloadTest(ServerTest):
         config = {"engine": {"workers": workers}, "services": services}
         return self.write("cvn.json", json.dumps(config))
 
-    def start_services(self, *services):
+    def start_services(self, *services, **options):
         """The first is to be an HTTP server on self.port that stays."""
         self.write_script(1)
-        self.server = self.launch(self.write_services(*services)).wait_for("[cvn] running")
+        config = self.write_services(*services)
+        self.server = self.launch(config, **options).wait_for("[cvn] running")
         self.control = self.server.connect()
         return self.server
 

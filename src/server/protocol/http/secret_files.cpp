@@ -65,7 +65,7 @@ struct SecretFiles::Search {
 
   const ztime start = zrtNow();
   Vector<Secret> secrets;
-  bool whole;  // Or else memory was short.
+  bool whole;  // Or else memory or descriptors were short.
 
  private:
   // What doesn't exist is no failure.
@@ -129,11 +129,12 @@ SecretFiles::Finding SecretFiles::judge(const zroot* site, std::string_view path
     names = names_->retain();
   }
   Search search(*names, site);
-  bool secret = !search.whole || search.count(identityOf(file));
+  bool secret = search.count(identityOf(file));
   Lock lock(mutex_);
   // Without memory to learn from it, the next request has to search again.
   if (search.whole && names_ == names) (void)learn(search);
-  return secret ? Finding::kSecret : Finding::kPublicIfInPlace;
+  if (secret) return Finding::kSecret;
+  return search.whole ? Finding::kPublicIfInPlace : Finding::kUnknown;
 }
 
 ztime SecretFiles::lastSeen(const zfileinfo& file) const {

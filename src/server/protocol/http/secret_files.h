@@ -29,6 +29,7 @@ class SecretFiles {
     // The names were only looked up after the file was opened. If `path` no longer leads to it, it
     // may have had a secret name until then.
     kPublicIfInPlace,
+    kUnknown,  // For want of memory or descriptors.
   };
 
   // Both from any thread. `path` is how the site was asked for the file, and `asked` a time before

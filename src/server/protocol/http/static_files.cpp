@@ -90,6 +90,7 @@ int StaticFiles::openUnlessSecret(cstr path, file::ServedFile* file) const {
     if (code || file->info.Type != ZFILE_TYPE_FILE) return code;
     Finding finding = SecretFiles::ofProcess().judge(site, path, file->info, asked);
     if (finding == Finding::kSecret) break;
+    if (finding == Finding::kUnknown) return platform::kOutOfMemory;
     if (finding == Finding::kPublic || file::leadsTo(site, path, *file)) return 0;
   }
   return platform::kNotFound;
