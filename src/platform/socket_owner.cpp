@@ -53,9 +53,10 @@ bool findSocket(const Descriptor& system, const znetaddr& local, const znetaddr&
 }  // namespace
 
 // A socket that its program has closed has no inode, and seems to be root's.
-bool isPeerOfSameUser(const znetaddr& own, const znetaddr& peer) {
+std::optional<bool> isPeerOfSameUser(const znetaddr& own, const znetaddr& peer) {
   Descriptor system(socket(AF_NETLINK, SOCK_RAW | SOCK_CLOEXEC, NETLINK_SOCK_DIAG));
-  if (!system) return !isShortage(errno);  // Which a stranger may have brought about.
+  if (!system && isShortage(errno)) return std::nullopt;
+  if (!system) return true;
   inet_diag_msg socket;
   if (findSocket(system, peer, own, &socket)) {
     return socket.idiag_state != TCP_LISTEN && socket.idiag_inode && socket.idiag_uid == geteuid();

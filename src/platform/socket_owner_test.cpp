@@ -28,16 +28,16 @@ TEST(SocketOwner, IsKnownOnlyWhileTheConnectionIs) {
   znetaddr own = addressOf(listener);
   connect(client.get(), place, size);
   znetaddr peer = addressOf(client);
-  EXPECT_TRUE(isPeerOfSameUser(own, peer));
+  EXPECT_EQ(isPeerOfSameUser(own, peer), true);
   {
     test::Limit noDescriptors(RLIMIT_NOFILE, 0);
-    EXPECT_FALSE(isPeerOfSameUser(own, peer));
+    EXPECT_EQ(isPeerOfSameUser(own, peer), std::nullopt);
   }
   linger reset{.l_onoff = 1, .l_linger = 0};
   setsockopt(client.get(), SOL_SOCKET, SO_LINGER, &reset, sizeof reset);
   client.close();
-  EXPECT_FALSE(isPeerOfSameUser(own, peer));
-  EXPECT_FALSE(isPeerOfSameUser(own, addressOf(other))) << "a program that has taken over the port";
+  EXPECT_EQ(isPeerOfSameUser(own, peer), false);
+  EXPECT_EQ(isPeerOfSameUser(own, addressOf(other)), false) << "a program has taken over the port";
 }
 
 }  // namespace

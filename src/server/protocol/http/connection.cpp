@@ -90,6 +90,9 @@ Verdict HttpConnection::begin() {
   if (!modern || stranded()) request.head.Flags &= ~ZHTTP1_KEEP_ALIVE;
   if (verdict.passes())
     verdict = server.virtualHosts.route(head, modern, request.target, request.host);
+  if (verdict.passes() && visitor_ == Visitor::kUnknown) {
+    visitor_ = visitorOf(generation().server, transport());
+  }
   if (verdict.passes() && !welcomes(generation().server, server.virtualHosts, visitor_, head)) {
     verdict = ZHTTP_STATUS_FORBIDDEN;
   }

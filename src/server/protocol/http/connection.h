@@ -44,7 +44,7 @@ class HttpConnection final : public Connection {
   StaticFiles files() const;
 
   zrt::Owned<HttpRequest> request_;  // Between turns, only while its body is awaited.
-  const Visitor visitor_;
+  Visitor visitor_;
   bool inputEnded_ = false;
   bool handedOver_ = false;
 };

@@ -46,10 +46,13 @@ Visitor visitorOf(const CVN_ServerInfo& server, const Transport& transport) {
   znetaddr own, peer;
   cstr endpoint = transport.stream().tls ? tlsListenAddress(server) : listenAddress(server);
   if (!zrtNetAddrParse(&own, endpoint, 0) || !zrtNetAddrIsLoopback(&own)) return Visitor::kAnybody;
-  bool isOwner = zrtNetStreamLocal(&transport.wire(), &own) &&
-                 zrtNetStreamRemote(&transport.wire(), &peer) &&
-                 platform::isPeerOfSameUser(own, peer);
-  return isOwner ? Visitor::kOwner : Visitor::kStranger;
+  if (!zrtNetStreamLocal(&transport.wire(), &own) ||
+      !zrtNetStreamRemote(&transport.wire(), &peer)) {
+    return Visitor::kStranger;
+  }
+  std::optional<bool> isOwner = platform::isPeerOfSameUser(own, peer);
+  if (!isOwner) return Visitor::kUnknown;
+  return *isOwner ? Visitor::kOwner : Visitor::kStranger;
 }
 
 bool welcomes(const CVN_ServerInfo& server, const VirtualHosts& hosts, Visitor visitor,
@@ -58,6 +61,8 @@ bool welcomes(const CVN_ServerInfo& server, const VirtualHosts& hosts, Visitor v
   string_view host = valueOf(head, "Host"), origin = valueOf(head, "Origin"), stranger;
   if (visitor == Visitor::kStranger) {
     stranger = "another user of this machine";
+  } else if (visitor == Visitor::kUnknown) {
+    stranger = "somebody unknown while descriptors are short";
   } else if (!isOwnName(host, hosts)) {
     stranger = host;
   } else if (!isOwnPage(head, origin, host)) {

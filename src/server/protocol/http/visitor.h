@@ -11,10 +11,11 @@ namespace cvn {
 enum class Visitor : uint8 {
   kAnybody,  // Who can reach the server is meant to.
   kOwner,    // Or a page in the owner's browser.
-  kStranger
+  kStranger,
+  kUnknown  // The system was too short of descriptors to tell. Ask again.
 };
 
-// For a connection that has just been accepted.
+// To be asked as soon as the connection has been accepted, while its client is there.
 Visitor visitorOf(const CVN_ServerInfo& server, const Transport& transport);
 
 // Whether the server answers this request. If not, the console says why.
