@@ -95,8 +95,18 @@ class Contract(unittest.TestCase):
         table = ", ".join(f"(void*)&{name}" for name in functions(code_of("include")))
         (self.folder / "all.c").write_text(
             f"{INCLUDE_ALL}void* all[] = {{{table}}};\nint main(void) {{ return 0; }}")
-        libraries = self.output_of("pkgconf", "--libs", BUILD / "zrt.pc").split()
-        self.output_of("gcc", *FLAGS, self.folder / "all.c", *libraries, "-o", self.folder / "all")
+        # CMake's usual form, which reorders what it finds in the file.
+        (self.folder / "CMakeLists.txt").write_text(f"""
+            cmake_minimum_required(VERSION 3.25)
+            project(program C)
+            find_package(PkgConfig REQUIRED)
+            set(ENV{{PKG_CONFIG_PATH}} "{BUILD.resolve()}")
+            pkg_check_modules(ZRT REQUIRED IMPORTED_TARGET zrt)
+            add_executable(program all.c)
+            target_include_directories(program PRIVATE "{PROJECT}/sdk")
+            target_link_libraries(program PkgConfig::ZRT)""")
+        self.output_of("cmake", "-S", self.folder, "-B", self.folder)
+        self.output_of("cmake", "--build", self.folder)
 
     def test_both_compilers_agree_on_layouts(self):
         prints = "".join(f'printf("{name} %zu %zu\\n", sizeof({name}), __alignof__({name}));\n'
