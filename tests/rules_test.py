@@ -12,6 +12,7 @@ SOURCES = [
     if path.suffix in (".h", ".c", ".cpp")
 ]
 INCLUDE = re.compile(r'^#include "(.+)"', re.M)
+EXPORTED = re.compile(r"\b(?:zrt|cvn)[A-Z]\w+")
 
 
 def read_layers():
@@ -45,7 +46,7 @@ class Rules(unittest.TestCase):
         headers = sorted((PROJECT / "include/zrt").glob("*.h"))
         self.assertEqual(included, [f"zrt/{header.name}" for header in headers])
 
-    def test_no_folder_includes_one_below_it(self):
+    def test_no_folder_uses_one_below_it(self):
         layers = read_layers()
 
         def layer_of(path):
@@ -62,30 +63,23 @@ class Rules(unittest.TestCase):
             if path.relative_to(PROJECT).parts[0] in ("src", "lib") and is_product(path)
             and path.name != "main.cpp"
         ]
-        # A public header belongs to the folder that defines its functions.
-        defined_in = {
+        text = {path: re.sub(r"//.*", "", path.read_text()) for path in product}
+        headers = {
+            str(path.relative_to(PROJECT)).partition("/")[2]: layer_of(path) for path in product
+        }
+        functions = {
             name: layer_of(path)
             for path in product
-            for name in re.findall(r"^\w[^\n(=]*?\b\(?(zrt[A-Z]\w+)\)?\(", path.read_text(), re.M)
+            for name in re.findall(r"^\w[^\n(=]*?\b\(?(\w+)\)?\(", text[path], re.M)
             if path.suffix == ".cpp"
         }
-
-        def layer_of_include(name):
-            for root in ("src", "lib"):
-                if (PROJECT / root / name).is_file():
-                    return layer_of(PROJECT / root / name)
-            header = PROJECT / "include" / name
-            names = re.findall(r"\b(zrt\w+)\(", header.read_text()) if header.is_file() else []
-            declared = [defined_in[name] for name in names if name in defined_in]
-            return max(set(declared), key=declared.count, default=0)
-
         wrong = [
-            f"{path.relative_to(PROJECT)} includes {name}"
+            f"{path.relative_to(PROJECT)} uses {name}"
             for path in product
-            for name in INCLUDE.findall(path.read_text())
-            if layer_of_include(name) > layer_of(path)
-            # The platform fills in the public records, and calls nothing.
-            and not ("platform" in path.parts and (PROJECT / "include" / name).is_file())
+            # Scripts' functions are declared apart from the folder that defines them.
+            for known, names in [(headers, INCLUDE), (functions, EXPORTED)]
+            for name in names.findall(text[path])
+            if known.get(name, 0) > layer_of(path)
         ]
         self.assertEqual(wrong, [])
 

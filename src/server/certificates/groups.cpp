@@ -47,20 +47,6 @@ bool hasCertificate(const AcmeSettings::Group& group) {
   return chain && zrtFileExists(chain.get());
 }
 
-Vector<Owned<char>> serversOf(const AcmeSettings& acme, const AcmeSettings::Group& group) {
-  Vector<Owned<char>> names;
-  auto visit = [&](CVN_ServerInfo& server) {
-    auto isInGroup = [&](CVN_HostInfo& host) { return groupOf(acme, host.TlsCert) == &group; };
-    if (!server.TLS || std::ranges::none_of(hostsOf(server), isInGroup)) return true;
-    Owned<char> name = concat({server.Name});
-    return name && names.push(std::move(name));
-  };
-  cvnEnumServers([](CVN_ServerInfo* server,
-                    ptr data) { return (*static_cast<decltype(visit)*>(data))(*server); },
-                 &visit);
-  return names;
-}
-
 void hintAtOutDir(const Config& config, cstr certificateFile, Problem& problem) {
   Owned<char> base(zrtPathParent(config.path));
   for (const AcmeSettings::Group& group : config.acme.groups) {

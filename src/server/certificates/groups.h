@@ -13,10 +13,6 @@ const AcmeSettings::Group* rivalOf(const AcmeSettings& acme, const AcmeSettings:
 
 bool hasCertificate(const AcmeSettings::Group& group);
 
-// The names of the servers with a host in the group. These are the servers of this moment, which a
-// reload may have changed since the start.
-zrt::Vector<zrt::Owned<char>> serversOf(const AcmeSettings& acme, const AcmeSettings::Group& group);
-
 // For a file that is missing: says so if a group would have it, did its `out_dir` start at the
 // configuration's folder as `tls_cert` does.
 void hintAtOutDir(const Config& config, cstr certificateFile, Problem& problem);

@@ -5,7 +5,6 @@
 
 #include "platform/freed_memory.h"
 #include "platform/stop_signal.h"
-#include "server/certificates/daemon.h"
 #include "server/config/server_class.h"
 #include "server/generation/reaper.h"
 #include "server/generation/registry.h"
@@ -16,6 +15,7 @@
 #include "server/protocol/connection.h"
 #include "server/protocol/http/secret_files.h"
 #include "server/reload/coordinator.h"
+#include "server/renewal/daemon.h"
 
 namespace cvn {
 namespace {

@@ -2,7 +2,6 @@
 
 #include <cinttypes>
 
-#include "server/certificates/daemon.h"
 #include "server/config/server_class.h"
 #include "server/generation/registry.h"
 #include "server/listener/refresh.h"
@@ -11,6 +10,7 @@
 #include "server/protocol/http/secret_files.h"
 #include "server/reload/candidate.h"
 #include "server/reload/changes.h"
+#include "server/renewal/daemon.h"
 #include "zrt/core/view.h"
 
 namespace cvn {

@@ -1,10 +1,10 @@
-#include "server/certificates/daemon.h"
+#include "server/renewal/daemon.h"
 
 #include "fetch/transport.h"
 #include "server/certificates/groups.h"
-#include "server/certificates/renewal.h"
 #include "server/certificates/stand_in.h"
 #include "server/pack/app_files.h"
+#include "server/renewal/check.h"
 #include "zrt/async/cancel.h"
 #include "zrt/core/concat.h"
 #include "zrt/core/lock.h"

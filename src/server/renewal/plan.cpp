@@ -1,4 +1,4 @@
-#include "server/certificates/renewal_plan.h"
+#include "server/renewal/plan.h"
 
 #include "common/json.h"
 #include "server/certificates/secret_file.h"

@@ -1,4 +1,4 @@
-#include "server/certificates/daemon.h"
+#include "server/renewal/daemon.h"
 
 #include "testing/test.h"
 

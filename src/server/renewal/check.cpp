@@ -1,4 +1,4 @@
-#include "server/certificates/renewal.h"
+#include "server/renewal/check.h"
 
 #include <array>
 
@@ -193,6 +193,20 @@ class Check {
 
 bool checkGroup(const RenewalPlan& plan, size_t index, znetengine* engine, zcancel* stop) {
   return Check(plan, index, engine, stop).run();
+}
+
+Vector<Owned<char>> serversOf(const AcmeSettings& acme, const AcmeSettings::Group& group) {
+  Vector<Owned<char>> names;
+  auto visit = [&](CVN_ServerInfo& server) {
+    auto isInGroup = [&](CVN_HostInfo& host) { return groupOf(acme, host.TlsCert) == &group; };
+    if (!server.TLS || std::ranges::none_of(hostsOf(server), isInGroup)) return true;
+    Owned<char> name = concat({server.Name});
+    return name && names.push(std::move(name));
+  };
+  cvnEnumServers([](CVN_ServerInfo* server,
+                    ptr data) { return (*static_cast<decltype(visit)*>(data))(*server); },
+                 &visit);
+  return names;
 }
 
 }  // namespace cvn
