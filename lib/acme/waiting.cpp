@@ -62,9 +62,10 @@ Settled poll(zacmeclient& client, std::string_view url) {
     if (!post(client, url, "", response) || settles(response, settled)) return settled;
     if (!response.successful()) {
       trace("[dbg] poll resp status=%u body=%.160s", response.status, response.body.c_str());
+      quote(response);
       return flow::kProtocol
-          .fail(ZERR_PROTOCOL, "acme flow poll error status=%u body=%.180s", response.status,
-                response.body.c_str())
+          .wrapAs(ZERR_PROTOCOL, "acme flow poll error status=%u body=%.180s", response.status,
+                  response.body.c_str())
           .as(settled);
     }
     pause(client, pauseAfter(response));
