@@ -98,6 +98,7 @@ class Windows(AppTest):
         self.display = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE))
         self.addCleanup(self.display.terminate)
         self.environment["DISPLAY"] = f":{int(self.display.stdout.readline())}"
+        self.environment["http_proxy"] = "http://127.0.0.1:1"  # Nobody is there.
 
     def stop(self, server, status=0):
         server.process.terminate()

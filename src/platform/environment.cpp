@@ -1,5 +1,6 @@
 #include "platform/environment.h"
 
+#include <stdlib.h>
 #include <unistd.h>
 
 namespace zrt::platform {
@@ -13,5 +14,7 @@ char** gInitial;
 }  // namespace
 
 const char* const* initialEnvironment() { return gInitial; }
+
+void setForLibraries(const char* name, const char* value) { setenv(name, value, true); }
 
 }  // namespace zrt::platform

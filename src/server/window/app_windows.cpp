@@ -4,6 +4,7 @@
 #include <cstdlib>
 
 #include "cvn_webview.h"
+#include "platform/environment.h"
 #include "platform/locations.h"
 #include "platform/stop_signal.h"
 #include "server/window/downloads.h"
@@ -36,6 +37,16 @@ void reportMissingWebView(const WindowSettings& settings) {
     std::printf("[cvn] app: web view missing, headless (it needs a display and the package %s)\n",
                 desktop::kPackage);
   }
+}
+
+// A browser asks no proxy for this machine's own addresses, but the web view does.
+void exemptLoopbackFromProxy() {
+  Owned<char> others(zrtEnvGet("no_proxy"));
+  if (!others) others.reset(zrtEnvGet("NO_PROXY"));
+  constexpr cstr kLoopback = "127.0.0.1,localhost,::1";
+  bool isAlone = !others || !*others;
+  Owned<char> all = isAlone ? concat({kLoopback}) : concat({others.get(), ",", kLoopback});
+  if (all) platform::setForLibraries("no_proxy", all.get());
 }
 
 }  // namespace
@@ -87,6 +98,7 @@ AppWindows::Stage AppWindows::awaitThread() {
     reportMissingWebView(apps_[0].settings);
     return Stage::kHeadless;
   }
+  exemptLoopbackFromProxy();
   auto body = [](ptr self) -> int32 { return static_cast<AppWindows*>(self)->run(), 0; };
   thread_.reset(zrtThreadCreate(body, this, 0));
   if (!thread_) {

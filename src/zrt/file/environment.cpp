@@ -1,7 +1,7 @@
 // The runtime's environment is the one that the process started with, under a list of changes.
 //
-// setenv is never called: it frees memory that getenv may be reading on another thread, and the
-// resolver and the time functions of the C library call getenv.
+// A change never calls setenv: that frees memory which getenv may be reading on another thread, and
+// the resolver and the time functions of the C library call getenv.
 #include "zrt/file/environment.h"
 
 #include <cstring>
