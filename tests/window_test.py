@@ -22,6 +22,7 @@ PAGE = "<script>fetch(`/size/${innerWidth}x${innerHeight}`)</script>"
 LINKS = """<a id="save" href="data:,new" download="notes.md"></a>
 <a href="mailto:a@example.test" style="position: fixed; inset: 0">write</a>
 <a href="https://example.test/?a=$(b)" target="_blank" style="position: fixed; inset: 50px 0 0">out</a>
+<a href="/none" download="lost.md" style="position: fixed; inset: 120px 0 0">lose</a>
 <script>
   save.click();
   requestAnimationFrame(() => requestAnimationFrame(() => fetch("/drawn")));
@@ -110,6 +111,9 @@ class Windows(AppTest):
         environment = {**os.environ, **self.environment}
         return subprocess.run(command, env=environment, capture_output=True).stdout.split()
 
+    def click(self, title, height):
+        self.visible(title, "mousemove", "--window", "%1", "50", height, "click", "1")
+
     def test_the_page_calls_back_and_the_window_keeps_its_place(self):
         self.stop(self.open(width=400, height=300).wait_for("asked for /size/400x300 by 1200"))
         state = self.write("window-state-web.txt", "9000,0,500,350,0\n")
@@ -170,9 +174,14 @@ class Windows(AppTest):
         self.assertEqual(notes.read_text(), "old")
         text = ""
         for height, address in ("20", "mailto:a@example.test"), ("90", "https://example.test/?a=$(b)"):
-            self.visible("Notes", "mousemove", "--window", "%1", "50", height, "click", "1")
+            self.click("Notes", height)
             text += address + "\n"
             eventually(lambda: opened.exists() and opened.read_text() == text)
+
+        self.click("Notes", "150")
+        eventually(lambda: len(self.visible("Notes")) == 2)
+        self.assertIn("lost.md' failed: Not Found", server.output)
+        self.assertFalse(notes.with_name("lost.md").exists())
         self.stop(server)
 
     def test_a_second_start_brings_back_a_hidden_window(self):

@@ -26,7 +26,14 @@ Result call(const char* name, Arguments... arguments) {
 
 constexpr int kDefaultPriority = 0, kHighPriority = -100, kReadable = 1, kHungUp = 16;
 constexpr int kTopLevel = 0, kIconified = 2, kDownloadsFolder = 2;
-constexpr int kNavigation = 0, kCannotShow = 101;
+constexpr int kClosesWithParent = 2, kWarning = 1, kOkButton = 1;
+constexpr int kNavigation = 0, kCannotShow = 101, kCancelled = 400;
+
+struct Error {
+  uint32_t domain;
+  int code;
+  const char* message;
+};
 
 // A task on its way through GLib, which frees it.
 struct Source {
@@ -44,19 +51,19 @@ void connect(void* object, const char* signal, auto handler, void* data) {
   call("g_signal_connect_data", object, signal, +handler, data, nullptr, 0);
 }
 
-void (*gOnDownload)(const Download& download);
+DownloadHandlers gDownloadHandlers;
 
-intptr_t startDownload(void*, void* download, void*) {
-  auto choosePlace = [](void* download, void* name, void*) -> intptr_t {
-    auto* folder = call<const char*>("g_get_user_special_dir", kDownloadsFolder);
-    gOnDownload({folder, static_cast<const char*>(name), download});
-    if (!call<const char*>("webkit_download_get_destination", download)) {
-      call("webkit_download_cancel", download);
-    }
+void startDownload(void*, void* download, void*) {
+  auto choosePlace = [](void* download, const char* name, void*) -> int {
+    gDownloadHandlers.choosePlace({download}, name);
+    if (!Download{download}.path()) call("webkit_download_cancel", download);
     return true;
   };
+  auto failed = [](void* download, Error* error, void*) {
+    if (error->code != kCancelled) gDownloadHandlers.onFailure({download}, error->message);
+  };
   connect(download, "decide-destination", choosePlace, nullptr);
-  return true;
+  connect(download, "failed", failed, nullptr);
 }
 
 // In the program that the user has for addresses of this scheme. The page chooses the address, so
@@ -123,17 +130,44 @@ bool hasDisplay() {
   return isSet("DISPLAY") || isSet("WAYLAND_DISPLAY");
 }
 
+const char* Download::folder() {
+  return call<const char*>("g_get_user_special_dir", kDownloadsFolder);
+}
+
+const char* Download::address() const {
+  return call<const char*>("webkit_uri_request_get_uri",
+                           call<void*>("webkit_download_get_request", object));
+}
+
+const char* Download::path() const {
+  return call<const char*>("webkit_download_get_destination", object);
+}
+
 void Download::saveTo(const char* path) const {
   call("webkit_download_set_allow_overwrite", object, true);
   call("webkit_download_set_destination", object, path);
 }
 
-bool start(void (*onDownload)(const Download& download)) {
+void Download::showWarning(const char* text) const {
+  void* view = call<void*>("webkit_download_get_web_view", object);
+  auto create = reinterpret_cast<void* (*)(void*, int, int, int, const char*, ...)>(
+      dlsym(gLibrary, "gtk_message_dialog_new"));
+  void* owner = view ? call<void*>("gtk_widget_get_toplevel", view) : nullptr;
+  void* window = create(owner, kClosesWithParent, kWarning, kOkButton, "%s", text);
+  if (owner) {
+    call("gtk_window_set_title", window, call<const char*>("gtk_window_get_title", owner));
+  }
+  auto answered = [](void* window, int, void*) { call("gtk_widget_destroy", window); };
+  connect(window, "response", answered, nullptr);
+  call("gtk_widget_show", window);
+}
+
+bool start(const DownloadHandlers& handlers) {
   gLibrary = dlopen("libwebkit2gtk-4.1.so.0", RTLD_NOW | RTLD_LOCAL);
   if (!gLibrary) return false;
   call("gtk_disable_setlocale");  // Or printf would write "1,5" in the whole process.
   if (!call<int>("gtk_init_check", nullptr, nullptr)) return false;
-  gOnDownload = onDownload;
+  gDownloadHandlers = handlers;
   connect(call<void*>("webkit_web_context_get_default"), "download-started", startDownload,
           nullptr);
   return true;

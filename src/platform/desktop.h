@@ -13,17 +13,26 @@ inline constexpr const char* kPackage = "libwebkit2gtk-4.1-0";
 
 // A file that a page wants to save.
 struct Download {
-  const char* folder;  // The user's for downloads, or null if none is known.
-  const char* name;    // As the page proposes it.
   void* object;
 
-  // Without this it isn't saved. The file is replaced if it exists.
+  static const char* folder();  // The user's for all of them, or null if none is known.
+  const char* address() const;
+  const char* path() const;  // Null before saveTo().
+  // The file is replaced if it exists.
   void saveTo(const char* path) const;
+  // In front of the window that it comes from.
+  void showWarning(const char* text) const;
+};
+
+struct DownloadHandlers {
+  // Without saveTo() it isn't saved.
+  void (*choosePlace)(const Download& download, const char* proposedName);
+  void (*onFailure)(const Download& download, const char* reason);
 };
 
 bool hasDisplay();
 // Loads the library and connects to the display. False if either is missing.
-bool start(void (*onDownload)(const Download& download));
+bool start(const DownloadHandlers& handlers);
 // Handles events and posted tasks until quit(). When the display goes, the process is asked to
 // stop, and this never returns.
 void run();

@@ -154,7 +154,7 @@ void AppWindows::run() {
 }
 
 AppWindows::Stage AppWindows::begin() {
-  if (!desktop::start(saveDownload)) {
+  if (!desktop::start({saveDownload, dropDownload})) {
     reportMissingWebView(apps_[0].settings);
     return Stage::kHeadless;
   }

@@ -13,6 +13,7 @@ namespace cvn {
 namespace {
 
 using namespace zrt;
+using platform::desktop::Download;
 using std::string_view;
 
 // The system allows 255 bytes, and an unfinished download has a longer name.
@@ -26,10 +27,18 @@ string_view harmlessPart(string_view name) {
   return name.empty() ? "download" : name;
 }
 
-Owned<char> folderOf(const platform::desktop::Download& download) {
-  if (download.folder) return concat({download.folder});
+Owned<char> downloadFolder() {
+  if (cstr folder = Download::folder()) return concat({folder});
   Owned<char> home(zrtPathHome());
   return home ? concat({home.get(), "/Downloads"}) : nullptr;
+}
+
+void complain(const Download& download, cstr name, cstr reason) {
+  std::printf("[cvn] app: download of '%s' failed: %s\n", name, reason);
+  Owned<char> text = concat({"“", harmlessPart(name), "” was not saved.\n\n", reason,
+                             "\n\nMake sure that there is room on the disk, and try again. If that "
+                             "doesn't help, show this message to whoever gave you the app."});
+  if (text) download.showWarning(text.get());
 }
 
 }  // namespace
@@ -48,12 +57,18 @@ Owned<char> createDownload(cstr folder, cstr proposedName) {
   }
 }
 
-void saveDownload(const platform::desktop::Download& download) {
+void saveDownload(const Download& download, cstr proposedName) {
   IsolateError isolated;
-  Owned<char> folder = folderOf(download);
-  Owned<char> path = folder ? createDownload(folder.get(), download.name) : nullptr;
+  Owned<char> folder = downloadFolder();
+  Owned<char> path = folder ? createDownload(folder.get(), proposedName) : nullptr;
   if (path) return download.saveTo(path.get());
-  std::printf("[cvn] app: download failed: %s\n", describeError().text());
+  complain(download, proposedName, describeError().text());
+}
+
+void dropDownload(const Download& download, cstr reason) {
+  IsolateError isolated;
+  if (download.path()) zrtFileDelete(download.path());
+  complain(download, download.path() ? download.path() : download.address(), reason);
 }
 
 }  // namespace cvn

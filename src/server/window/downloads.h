@@ -10,6 +10,8 @@ namespace cvn {
 // name may be anything, and doesn't lead out of the folder.
 zrt::Owned<char> createDownload(cstr folder, cstr proposedName);
 
-void saveDownload(const zrt::platform::desktop::Download& download);
+void saveDownload(const zrt::platform::desktop::Download& download, cstr proposedName);
+// Leaves no trace of it, and tells the user.
+void dropDownload(const zrt::platform::desktop::Download& download, cstr reason);
 
 }  // namespace cvn
