@@ -350,6 +350,8 @@ class Examples(ReloadTest):
         server = self.copy("desktop").serve()
         self.assertIn(b"<output", server.get("/").body)
         self.assertRegex(server.get("/load").body, rb"^\d+\.\d+ ")
+        answer = server.connect().send(post("/quit", b"")).read()
+        self.assertEqual((answer.body, server.wait()), (b"You can close this page now.", 0))
 
     def make_service(self):
         """A socket that listens, and a context for TLS that ca.crt vouches for."""

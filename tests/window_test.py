@@ -56,6 +56,17 @@ class Headless(AppTest):
             self.assertEqual(server.get("/").body, PAGE.encode())
             server.stop()
 
+    def test_the_browser_stands_in_for_a_missing_web_view(self):
+        opened = self.folder / "opened"
+        self.write("xdg-open", f'#!/bin/sh\necho "$*" >>{opened}').chmod(0o755)
+        self.environment = {"DISPLAY": ":0", "CVN_WV2_FORCE_MISSING": "", "PATH": str(self.folder)}
+        self.open()
+        address = f"http://127.0.0.1:{self.port}/\n"
+        eventually(lambda: opened.exists() and opened.read_text() == address)
+        again = [self.program, self.folder / "cvn.json"]
+        subprocess.run(again, env=self.environment, capture_output=True, check=True)
+        eventually(lambda: opened.read_text() == 2 * address)
+
     def test_only_its_user_and_its_own_pages_are_answered(self):
         settings = {"class": "app", "host_default": {"host": "own.test"}}
         server = self.start(**settings)

@@ -162,9 +162,12 @@ void Download::showWarning(const char* text) const {
   call("gtk_widget_show", window);
 }
 
-bool start(const DownloadHandlers& handlers) {
+bool load() {
   gLibrary = dlopen("libwebkit2gtk-4.1.so.0", RTLD_NOW | RTLD_LOCAL);
-  if (!gLibrary) return false;
+  return gLibrary;
+}
+
+bool start(const DownloadHandlers& handlers) {
   call("gtk_disable_setlocale");  // Or printf would write "1,5" in the whole process.
   if (!call<int>("gtk_init_check", nullptr, nullptr)) return false;
   gDownloadHandlers = handlers;

@@ -31,7 +31,8 @@ struct DownloadHandlers {
 };
 
 bool hasDisplay();
-// Loads the library and connects to the display. False if either is missing.
+// Loads the library, and then connects to the display. False if it is missing.
+bool load();
 bool start(const DownloadHandlers& handlers);
 // Handles events and posted tasks until quit(). When the display goes, the process is asked to
 // stop, and this never returns.

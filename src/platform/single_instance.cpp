@@ -52,4 +52,15 @@ bool SingleInstance::takeWakeUp(const char* answer) {
   return true;
 }
 
+bool SingleInstance::awaitWakeUp(const char* answer) {
+  pollfd woken{socket_.get(), POLLIN, 0};
+  while (socket_ && !(woken.revents & POLLHUP)) {
+    poll(&woken, 1, -1);
+    if (takeWakeUp(answer)) return true;
+  }
+  return false;
+}
+
+void SingleInstance::stopAwaiting() { shutdown(socket_.get(), SHUT_RDWR); }
+
 }  // namespace zrt::platform

@@ -22,6 +22,9 @@ class SingleInstance {
   int descriptor() const { return socket_.get(); }
   // Takes and answers one such attempt, and says whether it counts.
   bool takeWakeUp(const char* answer);
+  // Sleeps until one counts. False once another thread has called stopAwaiting().
+  bool awaitWakeUp(const char* answer);
+  void stopAwaiting();
 
  private:
   Descriptor socket_;  // After a failed claim, the connection to the holder.

@@ -7,11 +7,13 @@
 #include "platform/environment.h"
 #include "platform/locations.h"
 #include "platform/stop_signal.h"
+#include "server/config/problem.h"
 #include "server/window/downloads.h"
 #include "server/window/pages.h"
 #include "server/window/placement.h"
 #include "zrt/core/concat.h"
 #include "zrt/environment.h"
+#include "zrt/process.h"
 
 namespace cvn {
 namespace {
@@ -52,6 +54,13 @@ void exemptLoopbackFromProxy() {
 }  // namespace
 
 template <void (AppWindows::*kMethod)()>
+bool AppWindows::startThread() {
+  auto body = [](ptr self) -> int32 { return (static_cast<AppWindows*>(self)->*kMethod)(), 0; };
+  thread_.reset(zrtThreadCreate(body, this, 0));
+  return bool(thread_);
+}
+
+template <void (AppWindows::*kMethod)()>
 void AppWindows::post(uint32 delayMilliseconds) {
   auto task = [](ptr self) { (static_cast<AppWindows*>(self)->*kMethod)(); };
   desktop::post(task, this, delayMilliseconds);
@@ -70,16 +79,17 @@ std::optional<int> AppWindows::open(Config& config) {
   if (thread_) zrtThreadWait(thread_.get());
   thread_.reset();
   if (stage == Stage::kSecondInstance) return leaveToFirst();
-  if (!isServedUnseen()) return {};
+  inBrowser_ = stage == Stage::kInBrowser;
+  if (!isServedAlready()) return {};
   std::puts(kLeaving);
   return 0;
 }
 
 // Headless services may share an executable. But whoever starts the same app again, and sees
 // nothing, would leave one more server each time, unless its port is taken.
-bool AppWindows::isServedUnseen() {
+bool AppWindows::isServedAlready() {
   auto takesAnyPort = [](const App& app) { return app.server.Port == 0; };
-  return std::ranges::any_of(apps_, takesAnyPort) &&
+  return (inBrowser_ || std::ranges::any_of(apps_, takesAnyPort)) &&
          !instance_.claim(hashOf(configPath_, hashOf(platform::executablePath())));
 }
 
@@ -94,14 +104,12 @@ int AppWindows::leaveToFirst() {
 }
 
 AppWindows::Stage AppWindows::awaitThread() {
-  if (!desktop::hasDisplay() || Owned<char>(zrtEnvGet("CVN_WV2_FORCE_MISSING"))) {
+  if (!desktop::hasDisplay()) {
     reportMissingWebView(apps_[0].settings);
     return Stage::kHeadless;
   }
   exemptLoopbackFromProxy();
-  auto body = [](ptr self) -> int32 { return static_cast<AppWindows*>(self)->run(), 0; };
-  thread_.reset(zrtThreadCreate(body, this, 0));
-  if (!thread_) {
+  if (!startThread<&AppWindows::run>()) {
     for (const App& app : apps_) {
       std::printf("[cvn] app '%s': UI thread create failed, headless\n", app.server.Name);
     }
@@ -113,13 +121,17 @@ AppWindows::Stage AppWindows::awaitThread() {
 }
 
 void AppWindows::showSites() {
-  if (!thread_) return;
+  if (!thread_ && !inBrowser_) return;
   for (App& app : apps_) {
     app.url = startUrl(app.server);
     if (!app.url) continue;
     std::printf("[cvn] app '%s': frontend ready -> %s\n", app.server.Name, app.url.get());
   }
-  post<&AppWindows::loadSites>();
+  if (inBrowser_) {
+    startThread<&AppWindows::browse>();
+  } else {
+    post<&AppWindows::loadSites>();
+  }
 }
 
 void AppWindows::showFailure(cstr message, cstr reason) {
@@ -131,6 +143,7 @@ void AppWindows::showFailure(cstr message, cstr reason) {
 }
 
 void AppWindows::close() {
+  if (inBrowser_) return instance_.stopAwaiting();
   if (thread_) post<&AppWindows::destroyAll>();
 }
 
@@ -139,6 +152,16 @@ void AppWindows::finish(int exitStatus) {
   if (!desktop::displayLost()) zrtThreadWaitFor(thread_.get(), kCloseWait);
   std::fflush(nullptr);
   std::_Exit(exitStatus);
+}
+
+// Once, and again whenever the user starts the app anew.
+void AppWindows::browse() {
+  do {
+    for (App& app : apps_) {
+      if (!app.url || zrtProcessOpen(app.url.get())) continue;
+      std::printf("[cvn] app '%s': no browser: %s\n", app.server.Name, describeError().text());
+    }
+  } while (instance_.awaitWakeUp(configPath_));
 }
 
 // ---- On the windows' thread ----
@@ -154,8 +177,16 @@ void AppWindows::run() {
 }
 
 AppWindows::Stage AppWindows::begin() {
-  if (!desktop::start({saveDownload, dropDownload})) {
-    reportMissingWebView(apps_[0].settings);
+  const WindowSettings& settings = apps_[0].settings;
+  bool isInstalled = !Owned<char>(zrtEnvGet("CVN_WV2_FORCE_MISSING")) && desktop::load();
+  if (!isInstalled && !settings.meansHeadless) {
+    std::printf(
+        "[cvn] app: web view missing, so the browser shows the pages (it needs the package %s)\n",
+        desktop::kPackage);
+    return Stage::kInBrowser;
+  }
+  if (!isInstalled || !desktop::start({saveDownload, dropDownload})) {
+    reportMissingWebView(settings);
     return Stage::kHeadless;
   }
   if (!instance_.claim(hashOf(platform::executablePath()))) return Stage::kSecondInstance;

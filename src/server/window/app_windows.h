@@ -1,5 +1,5 @@
 // The desktop windows of the app servers. They only display: whatever goes wrong here, the servers
-// go on serving without them.
+// go on serving without them. Where only the web view is missing, the user's browser stands in.
 //
 // One thread owns all windows. The methods are the main thread's, and post to it. The windows open
 // before the servers are assembled, with a loading page, and a reload leaves them as they are.
@@ -41,13 +41,18 @@ class AppWindows {
     zdeadline shortLifeEnds = 0;  // Of the page, after it was loaded again.
     bool isDead = false;          // And so is the window, until a page is loaded.
   };
-  enum class Stage { kStarting, kHeadless, kSecondInstance, kShowing };
+  enum class Stage { kStarting, kHeadless, kInBrowser, kSecondInstance, kShowing };
 
   Stage awaitThread();
-  bool isServedUnseen();
+  bool isServedAlready();
   int leaveToFirst();
   template <void (AppWindows::*kMethod)()>
+  bool startThread();
+  template <void (AppWindows::*kMethod)()>
   void post(uint32 delayMilliseconds = 0);
+
+  // On a thread of its own, where there are no windows.
+  void browse();
 
   // On the windows' thread.
   void run();
@@ -70,6 +75,7 @@ class AppWindows {
   zrt::platform::SingleInstance instance_;
   zrt::Handle<zthread, zrtThreadDestroy> thread_;
   std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.
+  bool inBrowser_ = false;                   // The user's shows the pages.
 
   zrt::Mutex mutex_;
   zrt::Condition begun_;
