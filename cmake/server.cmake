@@ -73,7 +73,7 @@ if(NOT VARIANT STREQUAL fuzz)
   # says, ends and locks as compiler_calls.cpp does, and hides all but its interface and what else we
   # call: it has globals with names such as `file` and `next`. Three of its members differ by
   # themselves: after an error the code generator always ends the compile, since it can't go on, the
-  # preprocessor reads through source_text.cpp, and archives come from libraries.cpp.
+  # preprocessor reads through source_text.cpp, and static libraries pass static_libraries.cpp.
   find_library(STATIC_tcc libtcc.a REQUIRED)
   set(libtcc_sections ${CMAKE_CURRENT_LIST_DIR}/libtcc.ld)
   set(guarded new set_lib_path set_options set_output_type add_include_path add_sysinclude_path

@@ -2,10 +2,7 @@
 
 #include <cstdio>
 
-#include "platform/file.h"
 #include "platform/shared_library.h"
-#include "server/script/compiler.h"
-#include "tcc_vfs.h"
 #include "zrt/core/lock.h"
 
 namespace cvn {
@@ -19,13 +16,6 @@ thread_local constinit Vector<void*>* tOwn = nullptr;
 constinit Mutex gMutex;  // Guards the lists.
 
 Vector<void*>& libraries() { return tOwn ? *tOwn : gShared; }
-
-bool holds(int file, std::string_view text) {
-  size_t size = tcc_vfs_lseek(file, 0, ZSEEK_END);
-  Owned<char> content(static_cast<char*>(zrtMalloc(size)));
-  return content && platform::readFile(file, 0, content.get(), size, &size) == 0 &&
-         std::string_view(content.get(), size).find(text) != std::string_view::npos;
-}
 
 }  // namespace
 
@@ -51,15 +41,6 @@ extern "C" void* cvnFindInLibraries(void*, cstr name) {
     if (void* symbol = platform::findSymbol(libraries()[i], name)) return symbol;
   }
   return nullptr;
-}
-
-extern "C" int tcc_load_archive(TCCState* compiler, int file, int asNeeded);
-
-// What an object for gcc's link-time optimiser defines stands only in the archive's index, and
-// libtcc would load it again and again.
-extern "C" int cvnLoadArchive(TCCState* compiler, int file, int asNeeded) {
-  if (holds(file, "__gnu_lto_slim")) tcc_error("scripts can't use what gcc has built with -flto");
-  return tcc_load_archive(compiler, file, asNeeded);
 }
 
 }  // namespace cvn

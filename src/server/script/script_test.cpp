@@ -242,10 +242,13 @@ TEST_F(ScriptHost, CallsTheLibraryThatItNames) {
 
 TEST_F(ScriptHost, OutlivesALibraryThatCannotBeLinked) {
   host.DevLib = dir.path().c_str();
-  for (string how : {"-flto -DKIND=", "-DKIND=__thread"}) {
-    dir.write("own.c", "static KIND int count;\nint next(void) { return ++count; }");
-    string build = "cd " + dir.path() + " && gcc -c " + how + " own.c && gcc-ar rcs libown.a own.o";
-    ASSERT_EQ(std::system(build.c_str()), 0);
+  dir.write("own.c", "static KIND int count;\nint next(void) { return ++count; }");
+  for (string how : {
+           "-flto -DKIND= -c own.c && gcc-ar rcs libown.a own.o",
+           "-DKIND=__thread -c own.c && ar rcs libown.a own.o",
+           "-DKIND= -c own.c && ar rcs libown.a own.o && truncate -s -100 libown.a",
+       }) {
+    ASSERT_EQ(std::system(("cd " + dir.path() + " && rm -f libown.a && gcc " + how).c_str()), 0);
     string code = "int next(void); int twice(void) { return next() + next(); }";
     EXPECT_FALSE(load("#pragma comment(lib, \"own\")\n" + code));
     EXPECT_TRUE(hasPrinted("[cvn] script relocate failed: " + path)) << printed;
