@@ -31,7 +31,7 @@ cstr faultOf(int file) {
   if (!content || platform::readFile(file, 0, content.get(), size, &size)) return "can't be read";
   std::string_view library(content.get(), size);
   if (!isWhole(library)) return "isn't whole";
-  // What gcc has left to its linker stands only in the index, and libtcc would look for it for ever.
+  // What gcc leaves to its linker stands only in the index, and libtcc would look for it for ever.
   bool translated = library.find("__gnu_lto_slim") == std::string_view::npos;
   return translated ? nullptr : "was built with -flto, which only gcc understands";
 }
