@@ -241,7 +241,7 @@ class WithScriptedCa(ClientTest):
             self.used.append(json.loads(header)["nonce"])
             if self.bad_nonces:
                 self.bad_nonces -= 1
-                return 400, {"type": "urn:ietf:params:acme:error:badNonce"}, fields
+                return 400, b"urn:ietf:params:acme:error:badNonce\n\x1b[2J", fields
         url = self.base + "/any"
         everything = {"newNonce": url, "newAccount": url, "newOrder": url, "authorizations": [url],
                       "status": "pending", "identifier": {"value": self.identifier},
@@ -257,7 +257,8 @@ class WithScriptedCa(ClientTest):
         self.bad_nonces = 3
         self.probe("create")
         self.bad_nonces = 4
-        self.fails("new-account status=400.*badNonce", "create")
+        # Without what a terminal would obey.
+        self.fails(r"new-account status=400.*badNonce  \[2J$", "create")
         self.assertEqual((len(self.used), len(set(self.used))), (8, 8))
 
     def test_the_budget_ends_the_waiting(self):

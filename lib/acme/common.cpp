@@ -9,8 +9,15 @@
 namespace zrt::acme {
 namespace {
 
+// Much of it is a CA's own text, which a terminal must not take for commands, nor a log for lines.
 struct Message {
-  Message(cstr format, va_list arguments) { std::vsnprintf(text, sizeof text, format, arguments); }
+  Message(cstr format, va_list arguments) {
+    std::vsnprintf(text, sizeof text, format, arguments);
+    for (char* c = text; *c; ++c) {
+      bool commands = uint8(*c) < ' ' || *c == '\x7F' || (*c == '\xC2' && uint8(c[1]) < 0xA0);
+      if (commands) *c = ' ';
+    }
+  }
   char text[512];
 };
 
