@@ -91,7 +91,7 @@ class Load(ServerTest):
         eventually(lambda: server.output.count("sleeping") == 2)  # The worker has read them all.
         server.process.terminate()
         self.assertEqual({client.read().body for client in clients}, {b"awake"})
-        server.wait_for("[cvn] bye")
+        self.assertEqual(server.wait(), 0, server.output)
 
     def test_the_console_tells_when_nobody_gets_in(self):
         self.write("www/small", "small")
