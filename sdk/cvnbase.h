@@ -102,7 +102,8 @@ typedef struct CVN_HttpReq {
 } CVN_HttpReq;
 
 /* Any other result closes the connection. CVN_TAKEOVER resets the stream's events once the call has
- * returned, so a script sets its own later, from a task that it posts to the stream's worker. */
+ * returned, so a script sets its own later, from a task that it posts to the stream's worker. If
+ * the client has ended its side, a silent minute closes the connection. */
 typedef enum CVN_RequestResult {
   CVN_OK = 0,       /* the script has sent a complete response */
   CVN_FALLBACK = 1, /* answer from the host's files */

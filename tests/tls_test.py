@@ -1,14 +1,37 @@
 """The TLS endpoints of servers, and their certificates."""
+import contextlib
 import os
 import re
 import socket
 import ssl
 import unittest
 
-from harness import Client, post, request
+from harness import PROJECT, Client, frame, post, request, upgrade
 from reloading import ReloadTest, secure, trusting
 
 VERSIONS = [ssl.TLSVersion.TLSv1_2, ssl.TLSVersion.TLSv1_3]
+
+
+class Packer(Client):
+    """Speaks TLS too, but what it has to send is held back until flush()."""
+
+    def __init__(self, port, version=None):
+        super().__init__(port)
+        self.incoming, self.outgoing = ssl.MemoryBIO(), ssl.MemoryBIO()
+        self.session = trusting(version).wrap_bio(self.incoming, self.outgoing)
+        self.complete(self.session.do_handshake)
+
+    def flush(self):
+        return self.send(self.outgoing.read())
+
+    def complete(self, step):
+        while True:
+            try:
+                return step()
+            except ssl.SSLWantReadError:
+                received = self.flush().input.read1()
+                assert received, "closed"
+                self.incoming.write(received)
 
 
 class Tls(ReloadTest):
@@ -133,23 +156,46 @@ class Tls(ReloadTest):
 
     def test_a_handshake_that_straddles_a_reload_goes_to_the_new_script(self):
         self.start_tls()
-        wire, incoming, outgoing = Client(self.tls_port), ssl.MemoryBIO(), ssl.MemoryBIO()
-        session = trusting().wrap_bio(incoming, outgoing)
-
-        def complete(step):
-            """What the step has to send in the end is held back."""
-            while True:
-                try:
-                    return step()
-                except ssl.SSLWantReadError:
-                    incoming.write(wire.send(outgoing.read()).input.read1() or self.fail("closed"))
-
-        complete(session.do_handshake)
+        client = Packer(self.tls_port)
         self.write_script(2)
         self.reload()
         self.wait_until_finalized(1)
-        session.write(request("/version"))
-        self.assertTrue(complete(session.read).endswith(b"\r\n2"))
+        client.session.write(request("/version"))
+        self.assertTrue(client.complete(client.session.read).endswith(b"\r\n2"))
+
+    def test_whoever_says_goodbye_with_the_request_is_answered(self):
+        self.write("www/file", "content")
+        ports = [self.reserve_port() for _ in range(4)]
+        streams = str(PROJECT / "examples/streams/streams.c")
+        settings = [{}, {"devfile": streams}, {"class": "tcp"}, {"class": "ws"}]
+        services = [
+            self.service(f"s{port}", port=port, **self.with_tls(self.reserve_port()), **kind)
+            for port, kind in zip(ports, settings)
+        ]
+        self.start_services(self.service(), *services)
+        for service, question, answer in [
+            (services[0], request("/file"), b"content"),
+            (services[0], request("/version") * 2, b"\r\n1"),
+            (services[1], request("/numbers"), b"\n1000000\n"),  # By another thread.
+            (services[2], b"line\n", b"1line\n"),
+            (services[3], upgrade() + frame(0x81, b"?"), b"\x81\x011"),
+        ]:
+            plain = Client(service["port"]).send(question)
+            plain.socket.shutdown(socket.SHUT_WR)
+            self.assertTrue(plain.rest().endswith(answer), question)
+            for version in VERSIONS:
+                client = Packer(service["port_tls"], version)
+                if service["class"] == "tcp":
+                    self.assertEqual(client.complete(client.session.read), b"hello\n")
+                client.session.write(question)
+                with contextlib.suppress(ssl.SSLWantReadError):
+                    client.session.unwrap()
+                client.incoming.write(client.flush().rest())
+                received = b""
+                with contextlib.suppress(ssl.SSLZeroReturnError):  # The answering close_notify.
+                    while True:
+                        received += client.session.read(1 << 20)
+                self.assertTrue(received.endswith(answer), (version, question))
 
     def test_silent_and_confused_clients_trouble_nobody(self):
         server = self.start_tls(backlog=1000)

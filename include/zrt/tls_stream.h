@@ -43,7 +43,8 @@ typedef struct ztlsstreamconfig {
   uint32 AsyncBatch; /* how many of them complete before other streams come first (default 64) */
 } ztlsstreamconfig;
 
-/* Any may be NULL. With Read the stream pushes its plaintext; without, the owner pulls it. */
+/* Any may be NULL. With Read the stream pushes its plaintext; without, the owner pulls it, and up
+ * to the context's PlainLimit waits for that. */
 typedef struct ztlsstreamevents {
   /* The handshake is complete. */
   void (*Open)(ztlsstream* pStream, ptr pData);
@@ -51,7 +52,8 @@ typedef struct ztlsstreamevents {
    * is left the stream receives nothing, unless zrtTlsStreamReadMore asks for that. */
   void (*Read)(ztlsstream* pStream, znetbuf* pBuffer, ptr pData);
   /* The peer's close_notify has come, and the plaintext before it is consumed or the peer has hung
-   * up. The stream has answered it and closes by itself. */
+   * up. What is sent now still arrives, and what the Drain after it sends. Once nothing is left to
+   * send, the stream closes by itself. */
   void (*End)(ztlsstream* pStream, ptr pData);
   /* There is room again after a send that was refused or cut short. */
   void (*Writable)(ztlsstream* pStream, ptr pData);

@@ -24,9 +24,7 @@ class TcpTransport final : public Transport {
          .Close = [](znetstream* stream, znetresult result, const zerror* error,
                      ptr) { receiverOf(stream).onClose(result, error); }});
   }
-  void detach() override {
-    wire().setEvents({.End = [](znetstream* stream, ptr) { zrtNetStreamClose(stream); }});
-  }
+  void detach() override { wire().setEvents({}); }
   void readInBulk() override { wire().readInBulk(); }
 
   CVN_StreamConn stream() const override { return {.tcp = &wire()}; }

@@ -1,4 +1,4 @@
-// A TLS stream that reads continuously offers all that a transport promises.
+// A TLS stream that reads continuously and stays open offers all that a transport promises.
 #include "server/listener/transport.h"
 #include "zrt/tls/stream/stream.h"
 
@@ -23,11 +23,8 @@ class TlsTransport final : public Transport {
                .Drain = [](ztlsstream* stream, ptr) { receiverOf(stream).onDrain(); },
                .Close = [](ztlsstream* stream, znetresult result, const zerror* error,
                            ptr) { receiverOf(stream).onClose(result, error); }});
-    tls_->readContinuously();
   }
-  void detach() override {
-    setEvents({.End = [](ztlsstream* stream, ptr) { stream->close(); }});
-  }
+  void detach() override { setEvents({}); }
 
   CVN_StreamConn stream() const override { return {.tls = tls_.get()}; }
 
@@ -53,7 +50,11 @@ class TlsTransport final : public Transport {
   void abort() override { tls_->abort(); }
 
  private:
-  void setEvents(const ztlsstreamevents& events) { tls_->setEvents(events, nullptr); }
+  void setEvents(const ztlsstreamevents& events) {
+    tls_->setEvents(events, nullptr);
+    tls_->readContinuously();
+    tls_->stayOpen();
+  }
 
   tls::StreamPtr tls_;
 };

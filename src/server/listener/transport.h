@@ -35,8 +35,7 @@ class Transport {
 
   // Starts the events. Called once.
   virtual void attach(Receiver& receiver) = 0;
-  // Ends them, for somebody who goes on with stream() itself and may set other events. Until then
-  // the stream is closed when its input ends.
+  // Ends them, for somebody who goes on with stream() itself and may set other events.
   virtual void detach() = 0;
   // Lets each read grow while input streams in.
   virtual void readInBulk() {}

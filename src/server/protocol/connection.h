@@ -42,6 +42,9 @@ class Connection : public Transport::Receiver {
   // A reload has left it outdated(). May be called again.
   virtual void onOutdated() {}
 
+  // 0 for none.
+  void setIdleTimeout(uint64 milliseconds);
+
   Transport& transport() const { return *transport_; }
   Generation& generation() const { return *use_; }
 
@@ -55,8 +58,6 @@ class Connection : public Transport::Receiver {
  private:
   struct Roster;
 
-  // 0 for none.
-  void setIdleTimeout(uint64 milliseconds);
   void streamClosed() override { zrt::destroy(this); }
   bool madeProgress();
 

@@ -131,7 +131,7 @@ uint32 Session::wait() const {
 // ---- Writing ----
 
 ztlsresult Session::checkWritable() const {
-  if (closeSent_ || closeReceived_) return ZTLS_CLOSED;
+  if (closeSent_ || mustAnswerClose()) return ZTLS_CLOSED;
   if (phase_ == Phase::kEstablished) return ZTLS_OK;
   return failState({kErrors, "write-tls-session"}, "TLS session is not ready for writing");
 }
@@ -208,7 +208,7 @@ ztlsresult Session::sendCloseNotify() {
 
 bool Session::sendWhatIsOwed() {
   if (closeSent_ || phase_ == Phase::kFailed) return true;
-  if (closeReceived_) return sendCloseNotify() != ZTLS_ERROR;
+  if (mustAnswerClose()) return sendCloseNotify() != ZTLS_ERROR;
   return !owedKeyUpdate_ || renewKeyIfDue() != ZTLS_ERROR;
 }
 

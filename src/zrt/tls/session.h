@@ -87,6 +87,8 @@ class Session : public ztlssession {
   // May put an owed answer into the send queue.
   void sent();
   [[nodiscard]] ztlsresult endInput();
+  // From now on the peer's close_notify ends only its own direction. Else it is answered at once.
+  void allowHalfClose() { halfCloses_ = true; }
 
   // The spans share records, as if they were one. Their sizes must add up without overflow.
   [[nodiscard]] ztlsresult write(std::span<const znetspan> spans, size_t* written);
@@ -188,6 +190,7 @@ class Session : public ztlssession {
   ztlsresult sendKeyUpdate(ztlskeyupdate request);
   ztlsresult sendAlert(Alert alert);
   ztlsresult sendCloseNotify();
+  bool mustAnswerClose() const { return closeReceived_ && !halfCloses_; }
   [[nodiscard]] bool sendWhatIsOwed();
   ztlsresult abort();
   ztlsresult abortSilently();
@@ -213,6 +216,7 @@ class Session : public ztlssession {
   uint16 lastHandshakeRecordSize_ = 0;
   Phase phase_ = Phase::kHandshake;
   bool closeSent_ = false, closeReceived_ = false;
+  bool halfCloses_ = false;
   bool outOfBudget_ = false;  // Why `drive` stopped last.
 };
 

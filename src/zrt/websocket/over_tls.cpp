@@ -17,7 +17,9 @@ class OverTls final : public zwsstream {
     return start([&] {
       if (!zrtTlsStreamSetEvents(tls, &kEvents, this)) return false;
       tls_.reset(tls);
+      tls->stayOpen();
       consume(prefix);
+      if (tls->session().closeReceived()) noteInputEnded();
       return true;
     });
   }

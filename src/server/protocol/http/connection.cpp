@@ -8,14 +8,23 @@ namespace cvn {
 
 using namespace zrt;
 
+namespace {
+
+// How long a connection that a script has taken over may be silent after the client's end: a minute
+// in milliseconds, less what a sweep may be late.
+constexpr uint64 kSilenceAfterEnd = 58'000;
+
+}  // namespace
+
 HttpConnection::HttpConnection(Arrival arrival)
     : Connection(std::move(arrival)), visitor_(visitorOf(generation().server, transport())) {
   transport().readInBulk();
 }
 
-void HttpConnection::onInputEnd() {
+// The client may still wait for what a script is making, or be gone.
+void HttpConnection::inputEnded() {
   inputEnded_ = true;
-  serve();
+  if (handedOver_) setIdleTimeout(kSilenceAfterEnd);
 }
 
 // One that a script has taken over stays with it.
@@ -33,7 +42,7 @@ void HttpConnection::dismiss() {
 // The script may be silent, but once it is outdated its timers are gone, and that may well be for
 // good. And the client has to take what it is sent.
 bool HttpConnection::mayRest() const {
-  return handedOver_ && !outdated() && transport().queuedBytes() == 0;
+  return handedOver_ && !inputEnded_ && !outdated() && transport().queuedBytes() == 0;
 }
 
 void HttpConnection::serve() {
@@ -45,8 +54,9 @@ void HttpConnection::serve() {
     if (line.input().Size == 0 || !serveNext()) break;
     if (stranded()) line.close();
   }
+  if (handedOver_) return;
   // Where its server is gone, a request that has begun to arrive is still answered, as the last.
-  bool atRest = !request_ && !handedOver_ && line.input().Size == 0;
+  bool atRest = !request_ && line.input().Size == 0;
   if (inputEnded_ || (atRest && stranded())) line.close();
 }
 
@@ -169,6 +179,7 @@ CVN_RequestResult HttpConnection::callScript(const Site& site) {
 void HttpConnection::handOver() {
   handedOver_ = true;
   transport().detach();
+  if (inputEnded_) inputEnded();  // Now with that limit.
 }
 
 StaticFiles HttpConnection::files() const {

@@ -23,8 +23,9 @@ class HttpConnection final : public Connection {
 
  private:
   void onInput() override { serve(); }
-  void onInputEnd() override;
+  void onInputEnd() override { serve(); }
   void onDrain() override { serve(); }
+  void inputEnded() override;
   void onOutdated() override;
   void dismiss() override;
   bool mayRest() const override;

@@ -36,11 +36,13 @@ class StreamSponsor {
   ~StreamSponsor() = default;
 };
 
-// A protocol driver's record of a stream. It learns of the end whoever has set the stream's events
-// and data since.
+// A protocol driver's record of a stream. It is called on the stream's worker, whoever has set the
+// stream's events and data since.
 class StreamKeeper {
  public:
-  // On the stream's worker, after its last event and its last wait.
+  // Before the End event.
+  virtual void inputEnded() {}
+  // After the last event and the last wait.
   virtual void streamClosed() = 0;
 
  protected:

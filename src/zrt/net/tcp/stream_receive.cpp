@@ -86,6 +86,7 @@ void znetstream::afterReceive(Outcome outcome) {
     deliverInput();
   } else if (outcome.result == ZNET_RESULT_CLOSED) {
     readEnded_ = true;
+    if (keeper) keeper->inputEnded();
     if (events_.End) events_.End(this, data_);
   } else if (outcome.result == ZNET_RESULT_ERROR) {
     failWith(kNetErrors.failSystem(ZNET_ERROR_STREAM_READ, "receive-stream", outcome.systemCode,

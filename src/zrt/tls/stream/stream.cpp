@@ -67,12 +67,13 @@ ztlsstreamstate ztlsstream::state() const {
 }
 
 bool ztlsstream::setEvents(const ztlsstreamevents& events, ptr data) {
+  if (endReported_) wake();  // It may have to close by itself now.
   Lock lock(waits_.mutex);
   if (events.Read && waits_.find(std::mem_fn(&StreamWish::reads))) return false;
   events_ = events;
   data_ = data;
   delivered_ = input().Size;
-  readsContinuously_ = false;
+  readsContinuously_ = staysOpen_ = false;
   return true;
 }
 
@@ -168,6 +169,7 @@ void ztlsstream::open() {
   stopTimer();
   opened_ = true;
   state_ = ZTLS_STREAM_OPEN;
+  session().allowHalfClose();
   if (sponsor && !(adopted_ = sponsor->adopt(this))) return abort();
   if (events_.Open) events_.Open(this, data_);
   // The peer had the last word and we have nothing to say. If it uses Nagle's algorithm, its first

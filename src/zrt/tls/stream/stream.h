@@ -75,11 +75,9 @@ struct ztlsstream final : zrt::net::WorkerObject {
   // ---- And these on the worker only ----
 
   zrt::tls::Session& session() const { return *session_; }
-  // False from the very moment that either side closes or the connection breaks; the state follows
-  // later.
+  // False from the very moment of a close or of a broken connection; the state follows later.
   bool takesSends() const {
-    return state_ == ZTLS_STREAM_OPEN && !requested(kClose) && !session_->closeReceived() &&
-           transport_->takesSends();
+    return state_ == ZTLS_STREAM_OPEN && !requested(kClose) && transport_->takesSends();
   }
 
   // Whether a close has delivered all that was accepted. The close_notify behind that doesn't
@@ -95,10 +93,12 @@ struct ztlsstream final : zrt::net::WorkerObject {
   znetbuf& input() const { return session().plainQueue(); }
   // Up to `size` bytes; returns how many.
   size_t consume(size_t size);
-  // Until the events are set again, Read comes as it does from a TCP stream: whenever the input has
-  // grown, without a ReadMore, and no longer after a close. The input grows until the next record
-  // would take it past the context's PlainLimit.
+  // These two hold until the events are set again. Read comes as it does from a TCP stream:
+  // whenever the input has grown, without a ReadMore, and no longer after a close. The input grows
+  // until the next record would take it past the context's PlainLimit.
   void readContinuously();
+  // After its End event the stream stays open for an answer, until it is closed.
+  void stayOpen() { staysOpen_ = true; }
 
   // No limit holds these sends back, though their bytes count as queued. What a turn sends shares
   // records. Those that return false or nothing do so when the stream takes no sends or memory is
@@ -249,7 +249,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   bool started_ = false, opened_ = false, adopted_ = false;
   bool wantsMore_ = false, readsContinuously_ = false, discardsInput_ = false;
   bool paused_ = false;
-  bool inputEnded_ = false, endReported_ = false;
+  bool inputEnded_ = false, endReported_ = false, staysOpen_ = false;
   bool writableOwed_ = false, drainOwed_ = false;
   bool watchesClose_ = false;
   zrt::net::Published<bool> transportClosed_;

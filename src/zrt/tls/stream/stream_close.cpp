@@ -1,6 +1,13 @@
 // How a stream ends: always with its TCP stream, which it closes once a close_notify has gone both
 // ways or an alert is on its way, and aborts when the peer is not worth waiting for.
 //
+// The peer's close_notify ends only its own direction, as the end of the input does in TCP, since
+// many clients send their request and the end of it together. Who closes after the End event?
+//  - A protocol driver, which asks for that with stayOpen(), because it may have a request in its
+//    buffer, or a script that is still making the answer.
+//  - Else the stream, once what the owner has sent by the last Drain event is on its way. Many
+//    owners don't listen for the End, and most have nothing more to say.
+//
 // A close may have megabytes to deliver to a slow reader first, many of them in the kernel. So its
 // timeout measures only the time in which the peer has taken nothing.
 #include "zrt/tls/stream/stream.h"
@@ -41,18 +48,15 @@ void ztlsstream::failWith(Failed, znetresult result) {
 
 void ztlsstream::endOutput() {
   if (requested(kAbort)) return;
+  bool peerIsDone = session().closeReceived() && !staysOpen_;
+  if (peerIsDone && endReported_ && !owesDrain()) request(kClose);
   if (requested(kClose) && !failed() && !session().closeSent()) sendCloseNotify();
   if (session().state() == ZTLS_STATE_FAILED) failWith({});
-  if (failed()) {
-    transmit(SIZE_MAX);  // The alert.
-  } else if (session().closeReceived()) {
-    state_ = ZTLS_STREAM_CLOSING;
-  }
-
+  if (failed()) transmit(SIZE_MAX);  // The alert.
   if (failed() || (endReported_ && session().state() == ZTLS_STATE_CLOSED)) {
     zrtNetStreamClose(transport_.get());
   }
-  bool ending = failed() || (opened_ && (requested(kClose) || session().closeReceived()));
+  bool ending = failed() || (opened_ && (requested(kClose) || peerIsDone));
   if (ending && !std::exchange(watchesClose_, true)) {
     stopTimer();
     watchClose();
@@ -87,9 +91,10 @@ void ztlsstream::onCloseTick() {
   uint64 taken = transport_->deliveredBytes();
   quietTicks_ = taken == std::exchange(peerHasTaken_, taken) ? quietTicks_ + 1 : 0;
   if (quietTicks_ < kTicksPerTimeout) return watchClose();
-  if (session().state() == ZTLS_STATE_CLOSED && queuedBytes() == 0) {
+  if (session().closeReceived() && queuedBytes() == 0) {
     inputEnded_ = true;  // Only the owner is late, with plaintext that will stay readable.
-    return;
+    quietTicks_ = 0;
+    return watchClose();
   }
   failWith(kCloseStream.fail(ZERR_TIMEOUT, ZTLS_ERROR_CLOSED, "TLS authenticated close timed out"),
            ZNET_RESULT_TIMEOUT);

@@ -15,10 +15,12 @@ uint64 ticketsQueued(const Session& session) {
 }  // namespace
 
 bool ztlsstream::wantsInput() const {
-  // A close_notify would end the output too, in the middle of the backlog.
+  // An end without a close_notify would end the output too, in the middle of the backlog.
   if (!started_ || broken() || !backlog_.empty()) return false;
-  // The peer's answer to a close lies behind whatever is unread.
-  return input().Size == 0 || wantsMore_ || readsContinuously_ || session().closeSent();
+  // The peer's answer to a close lies behind whatever is unread. So does its end, and an owner
+  // without a Read may never read.
+  return input().Size == 0 || wantsMore_ || readsContinuously_ || !events_.Read ||
+         session().closeSent();
 }
 
 void ztlsstream::receive() {
@@ -92,6 +94,7 @@ void ztlsstream::reportEnd() {
   bool awaited = input().Size == 0 || wantsMore_ || readsContinuously_ || requested(kClose);
   if (!awaited && !inputEnded_) return;
   endReported_ = true;
+  if (keeper) keeper->inputEnded();
   if (events_.End) events_.End(this, data_);
 }
 

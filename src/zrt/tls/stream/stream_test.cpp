@@ -66,6 +66,39 @@ TEST_F(TlsStream, TheEndOfTheInputDoesNotOvertakeItsRecords) {
   EXPECT_EQ(received, sent);
 }
 
+TEST_F(TlsStream, AnswersAPeerThatHasEndedItsOutputAndThenClosesByItself) {
+  log.onRead = [](ztlsstream* stream) { sendText(stream, readAll(stream)); };
+  connect();
+  std::string question = client.seal("question");
+  client.socket.send(question + client.closeNotify());
+  EXPECT_EQ(client.receive(), "question");
+  EXPECT_TRUE(client.sawClose());
+  EXPECT_EQ(log.until("close"), "open end drain close:0");
+}
+
+TEST_F(TlsStream, ADriverMayAnswerAnEndedPeerLaterUntilSomebodyElseSetsEvents) {
+  connect();
+  engine.run([&] { stream->stayOpen(); });
+  client.sendClose();
+  log.until("end");
+  engine.run([&] { sendCopy(stream.get(), "answer"); });
+  EXPECT_EQ(client.receive(6), "answer");
+  const ztlsstreamevents events = log.events();
+  engine.run([&] { EXPECT_TRUE(zrtTlsStreamSetEvents(stream.get(), &events, &log)); });
+  EXPECT_EQ(client.receive(), "");
+  EXPECT_EQ(log.until("close"), "open end drain close:0");
+}
+
+TEST_F(TlsStream, APeerCanLeaveAnOwnerWhoNeverReads) {
+  config.Stream.CloseTimeout = 50'000;
+  connect();
+  client.send("unread");
+  eventually([&] { return stream->availableBytes() == 6; });
+  client.sendClose();
+  EXPECT_EQ(log.until("close"), "open end close:0");
+  engine.run([&] { EXPECT_EQ(readAll(stream.get()), "unread"); });
+}
+
 TEST_F(TlsStream, AHangUpIsAFailureAfterTheDataBeforeIt) {
   std::string received;
   log.onRead = [&](ztlsstream* stream) { received += readAll(stream); };
@@ -158,7 +191,7 @@ TEST_F(TlsStream, KeptPlaintextHoldsBackReadsAndTheEnd) {
   });
   eventually([&] { return reads == 2; });
   engine.run([&] {
-    EXPECT_EQ(stream->state(), ZTLS_STREAM_CLOSING);
+    EXPECT_EQ(stream->state(), ZTLS_STREAM_OPEN);
     EXPECT_EQ(log.until("open"), "open");
     EXPECT_EQ(readAll(stream.get()), "two");
   });
