@@ -29,6 +29,14 @@ LINKS = """<a id="save" href="data:,new" download="notes.md"></a>
 </script>"""
 
 
+STORING = """<script>
+  indexedDB.open("notes").onupgradeneeded = ({target}) => {
+    target.result.createObjectStore("pictures").put(new Blob(["picture"]), 1);
+    target.transaction.oncomplete = () => fetch("/stored");
+  };
+</script>"""
+
+
 class AppTest(ServerTest):
     def setUp(self):
         super().setUp()
@@ -194,6 +202,18 @@ class Windows(AppTest):
         self.assertIn("lost.md' failed: Not Found", server.output)
         self.assertFalse(notes.with_name("lost.md").exists())
         self.stop(server)
+
+    def test_what_a_page_stores_is_left_behind_only_where_it_can_be_found_again(self):
+        self.write("www/index.html", STORING)
+        data, passing = self.folder / "data", self.folder / "passing"
+        passing.mkdir()
+        self.environment.update(XDG_DATA_HOME=str(data), TMPDIR=str(passing))
+        for port, count in (0, 0), (self.port, 1):
+            config = self.configure(devfile="site.c", port=port, **{"class": "app"})
+            server = self.launch(config, program=self.program, env=self.environment)
+            self.stop(server.wait_for("asked for /stored"))
+            self.assertEqual(len(list(data.rglob("IndexedDB.sqlite3"))), count)
+            self.assertEqual(list(passing.rglob("IndexedDB.sqlite3")), [])
 
     def test_a_second_start_brings_back_a_hidden_window(self):
         self.environment["CVN_APP_AUTOCLOSE_MS"] = "1"

@@ -51,6 +51,7 @@ void connect(void* object, const char* signal, auto handler, void* data) {
   call("g_signal_connect_data", object, signal, +handler, data, nullptr, 0);
 }
 
+void *gLastingContext, *gPassingContext;  // By what becomes of the data that pages store.
 DownloadHandlers gDownloadHandlers;
 
 void startDownload(void*, void* download, void*) {
@@ -171,9 +172,17 @@ bool start(const DownloadHandlers& handlers) {
   call("gtk_disable_setlocale");  // Or printf would write "1,5" in the whole process.
   if (!call<int>("gtk_init_check", nullptr, nullptr)) return false;
   gDownloadHandlers = handlers;
-  connect(call<void*>("webkit_web_context_get_default"), "download-started", startDownload,
-          nullptr);
+  gLastingContext = call<void*>("webkit_web_context_get_default");
+  connect(gLastingContext, "download-started", startDownload, nullptr);
   return true;
+}
+
+void setPassingStorage(const char* folder) {
+  auto create = reinterpret_cast<void* (*)(const char*, ...)>(
+      dlsym(gLibrary, "webkit_website_data_manager_new"));
+  void* storage = create("base-data-directory", folder, "base-cache-directory", folder, nullptr);
+  gPassingContext = call<void*>("webkit_web_context_new_with_website_data_manager", storage);
+  connect(gPassingContext, "download-started", startDownload, nullptr);
 }
 
 void run() {
@@ -213,10 +222,12 @@ Rectangle screenBounds() {
   return {left, top, right - left, bottom - top};
 }
 
-bool Window::create(const char* title, bool developerTools, const Events& events) {
-  if (!(view_ = call<void*>("webkit_web_view_new"))) return false;
+bool Window::create(const char* title, const PageRights& rights, const Events& events) {
+  view_ = call<void*>("webkit_web_view_new_with_context",
+                      rights.lastingStorage ? gLastingContext : gPassingContext);
+  if (!view_) return false;
   call("webkit_settings_set_enable_developer_extras",
-       call<void*>("webkit_web_view_get_settings", view_), int{developerTools});
+       call<void*>("webkit_web_view_get_settings", view_), int{rights.developerTools});
   window_ = call<void*>("gtk_window_new", kTopLevel);
   call("gtk_window_set_title", window_, title);
   call("gtk_container_add", window_, view_);

@@ -34,6 +34,8 @@ bool hasDisplay();
 // Loads the library, and then connects to the display. False if it is missing.
 bool load();
 bool start(const DownloadHandlers& handlers);
+// Where pages without lasting storage keep their data. The caller removes it at the end.
+void setPassingStorage(const char* folder);
 // Handles events and posted tasks until quit(). When the display goes, the process is asked to
 // stop, and this never returns.
 void run();
@@ -62,7 +64,11 @@ class Window {
     Task onPageLost;  // The process that showed the page has died, and the window is dead.
     void* data;
   };
-  bool create(const char* title, bool developerTools, const Events& events);
+  struct PageRights {
+    bool developerTools;
+    bool lastingStorage;
+  };
+  bool create(const char* title, const PageRights& rights, const Events& events);
   void destroy();
   bool exists() const { return window_; }
 

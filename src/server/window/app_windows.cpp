@@ -13,6 +13,7 @@
 #include "server/window/placement.h"
 #include "zrt/core/concat.h"
 #include "zrt/environment.h"
+#include "zrt/file_tree.h"
 #include "zrt/process.h"
 
 namespace cvn {
@@ -150,6 +151,7 @@ void AppWindows::close() {
 void AppWindows::finish(int exitStatus) {
   if (!thread_) return;
   if (!desktop::displayLost()) zrtThreadWaitFor(thread_.get(), kCloseWait);
+  zrtDirRemoveAll(passingStorage_.get());
   std::fflush(nullptr);
   std::_Exit(exitStatus);
 }
@@ -191,6 +193,9 @@ AppWindows::Stage AppWindows::begin() {
   }
   if (!instance_.claim(hashOf(platform::executablePath()))) return Stage::kSecondInstance;
 
+  // A context without any folder would be simpler, but its databases take no files.
+  passingStorage_.reset(zrtDirTemp(nullptr, "cvn-app-", nullptr));
+  desktop::setPassingStorage(passingStorage_.get());
   for (App& app : apps_) create(app);
   if (unshownApps_) {
     std::printf("[cvn] app: %zu app services but window cap %zu, extra run headless\n",
@@ -216,7 +221,7 @@ void AppWindows::create(App& app) {
   desktop::Window::Events events{
       [](ptr app) { static_cast<App*>(app)->owner.onClose(*static_cast<App*>(app)); },
       [](ptr app) { onPageLost(*static_cast<App*>(app)); }, &app};
-  if (!title || !app.window.create(title.get(), settings.developerTools, events)) {
+  if (!title || !app.window.create(title.get(), settings.rights, events)) {
     std::printf("[cvn] app '%s': webview create failed, headless\n", name);
     return;
   }

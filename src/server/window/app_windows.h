@@ -72,6 +72,7 @@ class AppWindows {
   zrt::Vector<App> apps_;
   size_t unshownApps_ = 0;
   zrt::Owned<char> failurePage_;
+  zrt::Owned<char> passingStorage_;  // A folder.
   zrt::platform::SingleInstance instance_;
   zrt::Handle<zthread, zrtThreadDestroy> thread_;
   std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.

@@ -28,6 +28,10 @@ void readSize(const zvalue* value, int64 smallest, int& size) {
   }
 }
 
+bool isWholeAddress(string_view page) {
+  return page.starts_with("http://") || page.starts_with("https://");
+}
+
 // Where a client on this machine finds a server that listens at `address`.
 cstr reachable(string_view address) {
   if (address.empty() || address == "0.0.0.0") return "127.0.0.1";
@@ -54,7 +58,9 @@ WindowSettings::WindowSettings(const CVN_ServerInfo& server) {
   readSize(member("height", ZVALUE_INT), 200, height);
   readSize(member("min_width", ZVALUE_INT), 0, minWidth);
   readSize(member("min_height", ZVALUE_INT), 0, minHeight);
-  developerTools = member("devtools", ZVALUE_BOOL) == zrtValueBool(true);
+  rights.developerTools = member("devtools", ZVALUE_BOOL) == zrtValueBool(true);
+  // With any port the address is another at each start, and nobody would find the old one's data.
+  rights.lastingStorage = server.Port != 0 || isWholeAddress(startPage(server));
   hides = textOf(member("close", ZVALUE_STRING)) == "hide";
   meansHeadless = textOf(member("install_fallback", ZVALUE_STRING)) == "headless";
   if (zrtValueCount(ignored.get()) == 0) return;
@@ -64,7 +70,7 @@ WindowSettings::WindowSettings(const CVN_ServerInfo& server) {
 
 Owned<char> startUrl(const CVN_ServerInfo& server) {
   string_view path = startPage(server);
-  if (path.starts_with("http://") || path.starts_with("https://")) {
+  if (isWholeAddress(path)) {
     return Owned<char>(zrtFormat("%s", path.data()));
   }
   string_view host = reachable(listenAddress(server));

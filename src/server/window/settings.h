@@ -2,6 +2,7 @@
 // console names all that is of no use.
 #pragma once
 
+#include "platform/desktop.h"
 #include "server/config/config.h"
 
 namespace cvn {
@@ -13,7 +14,7 @@ struct WindowSettings {
   std::string_view title = "cvn app";
   int width = 1280, height = 800;
   int minWidth = 0, minHeight = 0;
-  bool developerTools = false;
+  zrt::platform::desktop::Window::PageRights rights{};
   bool hides = false;          // Else closing it stops the process, once it is the last such.
   bool meansHeadless = false;  // A machine without a web view needs no advice.
 };

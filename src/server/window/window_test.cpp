@@ -38,7 +38,7 @@ TEST(AppWindow, SettingsAreHeldToTheirRanges) {
   EXPECT_EQ(settings.title, string(126, 'x') + "é");
   EXPECT_EQ(std::tuple(settings.width, settings.height, settings.minWidth, settings.minHeight),
             std::tuple(200, 800, 32767, 0));
-  EXPECT_TRUE(settings.developerTools);
+  EXPECT_TRUE(settings.rights.developerTools);
 }
 
 TEST(AppWindow, ShowsAFailuresMessageAndReasonAsText) {
