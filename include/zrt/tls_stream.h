@@ -168,6 +168,7 @@ ZRT_API bool zrtTlsStreamSendBound(ztlsstream* pStream, size_t iPlainSize, size_
 
 /* These copy, may come before the stream is open, and are sent whole and in order, also ahead of a
  * later close. The future resolves when all is sealed. A send that has begun can't be cancelled.
+ * Drop the futures that you don't need: small sends are then joined, and count as one operation.
  * While one is pending, don't use the sends above, which would go out ahead of it or inside it. */
 ZRT_API zfuture* zrtTlsStreamSendAsync(ztlsstream* pStream, const void* pData, size_t iSize);
 ZRT_API zfuture* zrtTlsStreamSendVecAsync(ztlsstream* pStream, const znetspan* pSpans,

@@ -1,4 +1,5 @@
 // Making, completing, reading and freeing futures.
+#include "zrt/async/cancel_core.h"
 #include "zrt/async/future_core.h"
 
 namespace zrt::async {
@@ -75,6 +76,12 @@ bool tryComplete(zfuture* future, const FutureOutcome& outcome) {
 }
 
 zcancel* producerToken(const zpromise* promise) { return promise->future->token.get(); }
+
+// Without the mutex, because nobody else can reach the future then.
+bool isForgotten(const zpromise* promise) {
+  const zfuture* future = promise->future;
+  return future->refs.value() == 1 && future->watches.empty() && future->token->refs.value() <= 2;
+}
 
 }  // namespace zrt::async
 

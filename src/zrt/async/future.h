@@ -24,6 +24,9 @@ struct FuturePair {
 
 // The producer's token, borrowed for as long as the caller holds the promise.
 zcancel* producerToken(const zpromise* promise);
+// Whether nobody is left who could learn how it ends, or cancel it. For its only producer, who may
+// have one watch on that token.
+bool isForgotten(const zpromise* promise);
 
 // Initialises the watch and adds it. If the future is done already, calls both procedures here as
 // its completion would have.

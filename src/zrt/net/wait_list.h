@@ -42,6 +42,7 @@ class WaitList {
     async::CancelWatchPtr watch;  // Its end waits for a cancel that is looking at this waiter.
     Link<Waiter> link;
   };
+  using List = LinkedList<Waiter, &Waiter::link>;
 
   WaitList() = default;
   // Schedules the object after a cancel, for one that waits until certain wishes are gone.
@@ -96,6 +97,7 @@ class WaitList {
     return total;
   }
   Waiter* oldest() const { return waiters_.front(); }
+  static Waiter* next(const Waiter* waiter) { return List::next(waiter); }
 
   // Null for null.
   Owned<Waiter> take(Waiter* waiter) {
@@ -119,7 +121,7 @@ class WaitList {
   }
 
   WorkerObject* const object_ = nullptr;
-  LinkedList<Waiter, &Waiter::link> waiters_;
+  List waiters_;
   Published<size_t> size_;
 };
 

@@ -210,6 +210,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   size_t payloadBytes() const;
   bool hasSends() const;
   bool sendsArePending() const;
+  void joinSends();
   void sendPayloads();
   void endSend(zfuturestate state);
   zfuturestate decide(const zrt::tls::StreamWish& wish) const;

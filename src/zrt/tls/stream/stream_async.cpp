@@ -9,6 +9,8 @@ namespace {
 
 constexpr Call kSubmit{kErrors, "submit-tls-stream-async"};
 
+constexpr uint32 kCrowd = 64;  // So many waits are worth looking for sends to join.
+
 }  // namespace
 
 // ---- Submitting, on any thread ----
@@ -17,6 +19,7 @@ zfuture* ztlsstream::submit(StreamWish wish) {
   async::FuturePtr future;
   Owned<Waits::Waiter> waiter = waits_.prepare(std::move(wish), &future);
   if (!waiter) return nullptr;
+  if (waits_.size() >= std::min(config_.AsyncCountLimit, kCrowd)) joinSends();
   switch (admit(waiter)) {
     case Admission::kQueued:
       schedule();
@@ -85,7 +88,37 @@ bool ztlsstream::sendsArePending() const {
   return hasSends();
 }
 
+// A waiting send takes 400 bytes beside its own, and sealed alone it takes a record. So those whose
+// futures nobody holds any more are joined, as many at a time as a record can carry.
+void ztlsstream::joinSends() {
+  IsolateError isolated;
+  Waits::List joined;
+  Defer tidy([&] {  // Without the mutex, for which a cancel may be waiting.
+    while (Waits::Waiter* waiter = joined.popFront()) destroy(waiter);
+  });
+  Lock lock(waits_.mutex);
+  for (Waits::Waiter* first = waits_.oldest(); first; first = Waits::next(first)) {
+    size_t size = 0;
+    Waits::Waiter* end = first;
+    for (; end && end->wish.sends() && async::isForgotten(end->promise.get());
+         end = Waits::next(end)) {
+      if (size + end->wish.payloadSize() > kMaxContent) break;
+      size += end->wish.payloadSize();
+    }
+    if (end == first || end == Waits::next(first)) continue;
+    znetbytes* payload = net::newBytes(size);
+    if (!payload) return;
+    uint8* room = payload->data();
+    for (Waits::Waiter* each = first; each != end; each = Waits::next(each)) {
+      room = std::copy_n(each->wish.payload->data(), each->wish.payloadSize(), room);
+    }
+    first->wish.payload.reset(payload);
+    while (Waits::next(first) != end) joined.pushBack(waits_.take(Waits::next(first)).release());
+  }
+}
+
 void ztlsstream::sendPayloads() {
+  if (waits_.size() > 1 && hasRoom()) joinSends();
   while ((sending_ || waits_.size()) && batchLeft_ && state() == ZTLS_STREAM_OPEN && hasRoom()) {
     if (!sending_) {
       Lock lock(waits_.mutex);

@@ -43,6 +43,30 @@ TEST_F(TlsFutures, SendsKeepTheirOrderAndTheirLimitsAndComeBeforeAClose) {
   EXPECT_EQ(zrtTlsStreamAsyncCount(stream.get()), 0);
 }
 
+TEST_F(TlsFutures, SendsThatNobodyWaitsForAreJoinedAndSoCountLittle) {
+  config.Stream.AsyncCountLimit = 12;
+  connect();
+  std::string sent;
+  FuturePtr kept, cancelled;
+  async::CancelPtr token;
+  engine.run([&] {
+    for (int i = 0; i < 2000; i++) {
+      std::string piece = i % 500 ? std::to_string(i) : pattern(20'000);
+      FuturePtr future = send(piece);
+      ASSERT_TRUE(future) << i;
+      if (i == 1000) kept = std::move(future);
+      if (i == 1001) cancelled = std::move(future);
+      if (i == 1010) token.reset(zrtFutureCancelToken(future.get()));
+      if (i != 1001 && i != 1010) sent += piece;
+    }
+    zrtFutureCancel(cancelled.get());
+    zrtCancelRequest(token.get());
+  });
+  EXPECT_TRUE(client.receive(sent.size()) == sent);
+  EXPECT_EQ(endOf(kept.get()), ZFUTURE_RESOLVED);
+  EXPECT_EQ(endOf(cancelled.get()), ZFUTURE_CANCELLED);
+}
+
 TEST_F(TlsFutures, PlaintextOutlastsTheConnectionAndHoldsNothingOfTheWorker) {
   connect();
   FuturePtr first = receive(4), ended = wait(ZTLS_STREAM_WAIT_END);
