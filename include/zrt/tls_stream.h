@@ -111,7 +111,7 @@ ZRT_API const zerror* zrtTlsStreamError(const ztlsstream* pStream);
 /* Plaintext that is waiting to be consumed, and ciphertext that is waiting to be sent. */
 ZRT_API size_t zrtTlsStreamAvailable(const ztlsstream* pStream);
 ZRT_API size_t zrtTlsStreamPending(const ztlsstream* pStream);
-/* Borrowed, for its addresses, worker and statistics. */
+/* Borrowed, for its addresses, worker and statistics. Its events and data are this stream's. */
 ZRT_API znetstream* zrtTlsStreamTransport(const ztlsstream* pStream);
 /* Worker only. Borrowed, for queries, tickets and key updates; what those queue is sent. */
 ZRT_API ztlssession* zrtTlsStreamSession(ztlsstream* pStream);

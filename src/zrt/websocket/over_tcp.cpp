@@ -15,6 +15,7 @@ class OverTcp final : public zwsstream {
   zwsstream* attach(znetstream* tcp, size_t prefix) {
     return start([&] {
       if (!zrtNetStreamSetEvents(tcp, &kEvents, this)) return false;
+      tcp->carriesAnother = true;
       tcp_.reset(tcp);
       consume(prefix);
       if (tcp->stats().ReadEnded) noteInputEnded();

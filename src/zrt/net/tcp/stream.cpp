@@ -13,6 +13,8 @@ namespace {
 constexpr Call kCreate{kNetErrors, ZNET_ERROR_STREAM_CREATE, "connect-stream"};
 constexpr Call kConnect{kNetErrors, ZNET_ERROR_STREAM_CONNECT, "connect-stream"};
 
+constexpr cstr kCarries = "the TCP stream's events and data belong to the stream on top of it";
+
 constexpr int kRoundsPerTurn = 16;
 
 constexpr znetstreamconfig kDefaults = {.ReadSize = 2048,
@@ -315,20 +317,22 @@ bool zrtNetStreamStats(const znetstream* stream, znetstreamstats* stats) {
 }
 
 bool zrtNetStreamSetData(znetstream* stream, ptr data) {
+  constexpr Call kSet{kNetErrors, ZNET_ERROR_STREAM_CONFIG, "set-stream-data"};
   if (!stream || !stream->onWorker()) {
-    return kNetErrors.fail(ZERR_STATE, ZNET_ERROR_STREAM_CONFIG, "set-stream-data",
-                           "stream data can only be changed on its worker");
+    return kSet.fail(ZERR_STATE, "stream data can only be changed on its worker");
   }
+  if (stream->carriesAnother) return kSet.fail(ZERR_STATE, kCarries);
   stream->setData(data);
   return true;
 }
 
 bool zrtNetStreamSetEvents(znetstream* stream, const znetstreamevents* events, ptr data) {
+  constexpr Call kSet{kNetErrors, ZNET_ERROR_STREAM_CONFIG, "set-stream-events"};
   if (!stream || !stream->onWorker() || stream->state() != ZNET_STREAM_OPEN) {
-    return kNetErrors.fail(stream ? ZERR_STATE : ZERR_ARGUMENT, ZNET_ERROR_STREAM_CONFIG,
-                           "set-stream-events",
-                           "stream events require an open stream on its worker");
+    return kSet.fail(stream ? ZERR_STATE : ZERR_ARGUMENT,
+                     "stream events require an open stream on its worker");
   }
+  if (stream->carriesAnother) return kSet.fail(ZERR_STATE, kCarries);
   if (!stream->setEvents(events ? *events : znetstreamevents{})) {
     return kNetErrors.fail(ZERR_STATE, ZNET_ERROR_STREAM_READ, "set-stream-events",
                            "TCP read callback conflicts with pending read Futures");

@@ -102,6 +102,9 @@ struct znetstream final : zrt::net::WorkerObject {
   znetresult sendBlocks(znetbuf* blocks, size_t limit);
 
   zrt::net::StreamKeeper* keeper = nullptr;
+  // Set by TLS or a WebSocket on top of the stream, which finds itself through the stream's data:
+  // nobody else may then change that, or the events.
+  bool carriesAnother = false;
 
   // Writes what the socket takes now instead of at the end of the turn. Raises no event.
   void flush();

@@ -46,6 +46,7 @@ ztlsstream* ztlsstream::attach(znetstream* transport, SessionPtr& session,
         ZERR_STATE, ZTLS_ERROR_STATE, "TCP read callback conflicts with pending read Futures");
   }
   transport->setData(stream.get());
+  transport->carriesAnother = true;
   stream->transport_.reset(transport);
   stream->session_ = std::move(session);
   if (transport->state() == ZNET_STREAM_OPEN) {

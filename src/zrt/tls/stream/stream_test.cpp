@@ -40,6 +40,15 @@ TEST_F(TlsStream, WritesOnceForACallbackAndClosesWhenThePeerDoes) {
   });
 }
 
+TEST_F(TlsStream, NobodyElseChangesItsTransport) {
+  connect();
+  engine.run([&] {
+    znetstream* transport = zrtTlsStreamTransport(stream.get());
+    EXPECT_FAILS(zrtNetStreamSetData(transport, nullptr), ZERR_STATE);
+    EXPECT_FAILS(zrtNetStreamSetEvents(transport, nullptr, nullptr), ZERR_STATE);
+  });
+}
+
 TEST_F(TlsStream, EchoesAndClosesInTls12) {
   log.onRead = [](ztlsstream* stream) { sendCopy(stream, readAll(stream)); };
   ASSERT_TRUE(client.useOnly(ZTLS_ECDHE_ECDSA_AES_128_GCM_SHA256));
