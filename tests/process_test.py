@@ -162,7 +162,7 @@ class Process(ServerTest):
             ],
         )
 
-    def test_secrets_are_masked_in_the_summary(self):
+    def test_the_summary_shows_what_is_unknown_but_no_secrets(self):
         custom = {
             "db": {"PassWord": "hunter2", "user": "ann"},
             "api_keys": ["hunter2", 5],
@@ -170,12 +170,22 @@ class Process(ServerTest):
             "idle_timeout": 5000,
             "host_default": {"static": {}, "pathh": "misspelt"},
         }
-        output = self.start(root={"smtpSecret": {"a": "hunter2"}}, **custom).output
-        self.assertIn(
-            '[cvn] custom:{"db":{"PassWord":"***","user":"ann"},"api_keys":["***",5],"after":"shown"}\n',
-            output,
+        acme = {
+            "directories": [{"url": "https://a.test"}, {"url": "https://b.test", "ca_fil": "b"}],
+            "dns_key_file": "hunter2",
+            "certs": [{"name": "a", "out_dir": "a", "domains": ["a.test"]}],
+        }
+        root = {"smtpSecret": {"a": "hunter2"}, "acme": acme}
+        output = self.start(root=root, **custom).output
+        self.assertEqual(
+            re.findall(r"\[cvn\] (.*custom:.*)", output),
+            [
+                'custom:{"db":{"PassWord":"***","user":"ann"},"api_keys":["***",5],"after":"shown"}',
+                '  custom:{"pathh":"misspelt"}',
+                'root custom:{"smtpSecret":{"a":"***"}}',
+                'acme directory custom:{"ca_fil":"b"}',
+            ],
         )
-        self.assertIn('[cvn]   custom:{"pathh":"misspelt"}\n', output)
         self.assertNotIn("hunter2", output)
 
     def test_what_a_script_can_ask_of_the_server(self):

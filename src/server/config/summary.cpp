@@ -2,6 +2,7 @@
 //
 // Custom members are where scripts keep their passwords, and the console is often a journal that
 // others can read. So every string in or below a member with a telling name is masked.
+#include "server/config/fields.h"
 #include "server/config/server_class.h"
 #include "server/pack/app_files.h"
 #include "zrt/core/ascii.h"
@@ -89,6 +90,20 @@ void printCustom(const CVN_HostInfo& host) {
   printCustom("  custom:", host.Custom, classOf(*host.Server).hostSettings());
 }
 
+void printRootCustom(const zvalue* root) {
+  const zvalue* acme = memberOf(root, "acme");
+  printCustom("root custom:", root, "engine;acme");
+  printCustom("engine custom:", memberOf(root, "engine"));
+  printCustom("acme custom:", acme, "directories;certs");
+  for (auto [name, label] : {std::pair("directories", "acme directory custom:"),
+                             std::pair("certs", "acme cert custom:")}) {
+    const zvalue* list = memberOf(acme, name);
+    for (uint32 i = 0; list && i < zrtValueCount(list); ++i) {
+      printCustom(label, zrtValueArrayGet(list, i), "domains");
+    }
+  }
+}
+
 cstr orDash(cstr text) { return text ? text : "-"; }
 
 cstr remark(const CVN_HostInfo& host) { return host.Enabled ? "" : " disabled"; }
@@ -112,7 +127,7 @@ void printSummary(Config& config) {
       printCustom(*host);
     }
   }
-  printCustom("root custom:", config.root.get());
+  printRootCustom(config.root.get());
 }
 
 }  // namespace cvn
