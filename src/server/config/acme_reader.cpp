@@ -6,6 +6,7 @@
 #include "zacme/zacme_client.h"
 #include "zrt/core/ascii.h"
 #include "zrt/core/concat.h"
+#include "zrt/path.h"
 
 namespace cvn {
 namespace {
@@ -52,8 +53,8 @@ bool readAuthority(Fields fields, AcmeSettings::Authority& authority) {
   if (!fields.read("name", authority.name) || !fields.read("url", authority.url)) return false;
   if (isBlank(authority.url)) return fields.problem.set("acme.directories[].url required");
   if (!fields.read("ca_file", authority.caFile) ||
-      !fields.read("eab_kid_file", authority.eabKidFile) ||
-      !fields.read("eab_hmac_file", authority.eabHmacFile)) {
+      !fields.readSecretFile("eab_kid_file", authority.eabKidFile) ||
+      !fields.readSecretFile("eab_hmac_file", authority.eabHmacFile)) {
     return false;
   }
   return !authority.eabKidFile == !authority.eabHmacFile ||
@@ -103,6 +104,8 @@ bool readGroup(Fields fields, AcmeSettings::Group& group) {
   if (isBlank(name)) return problem.set("acme certs[].name required");
   if (!fields.read("out_dir", group.outDir)) return false;
   if (isBlank(group.outDir)) return problem.set("acme certs[%s].out_dir required", name);
+  cstr key = fields.keep(zrt::Owned<char>(zrtPathJoin(group.outDir, "key.pem")));
+  if (!key || !fields.config.secretFiles.push(key)) return problem.outOfMemory();
   zvalue* domains = fields.peek("domains");
   if (lengthOf(domains) == 0) {
     return problem.set("acme certs[%s].domains expect non-empty array", name);
@@ -154,8 +157,9 @@ bool readGroups(Fields& fields, AcmeSettings& acme) {
 bool readAcme(Fields fields, AcmeSettings& acme) {
   if (!fields.isObject()) return fields.problem.set("field 'acme' expect object");
   if (!fields.read("enabled", acme.enabled) ||
-      !fields.read("account_key_file", acme.accountKeyFile) || !fields.read("email", acme.email) ||
-      !fields.read("dns_key_file", acme.dnsKeyFile) || !readSchedule(fields, acme) ||
+      !fields.readSecretFile("account_key_file", acme.accountKeyFile) ||
+      !fields.read("email", acme.email) ||
+      !fields.readSecretFile("dns_key_file", acme.dnsKeyFile) || !readSchedule(fields, acme) ||
       !readAuthorities(fields, acme)) {
     return false;
   }

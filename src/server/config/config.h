@@ -65,6 +65,7 @@ struct Config {
   uint32 workers = 0;
   zrt::Vector<ServerRecord> servers;
   AcmeSettings acme;
+  zrt::Vector<cstr> secretFiles;  // What is never served of the files that "acme" names.
 
   zrt::Vector<zrt::Owned<char>> texts;
   zrt::Vector<ValuePtr> values;
@@ -80,6 +81,11 @@ ConfigRef loadConfig(cstr path, Problem& problem);
 void printSummary(Config& config);
 
 inline bool isBlank(cstr text) { return !text || !*text; }
+
+// Null is the same as itself only.
+inline bool sameText(cstr left, cstr right) {
+  return left && right ? std::string_view(left) == right : left == right;
+}
 
 inline cstr listenAddress(const CVN_ServerInfo& server) {
   return server.IP ? server.IP : "0.0.0.0";

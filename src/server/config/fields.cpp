@@ -54,6 +54,10 @@ bool Fields::read(cstr name, cstr& text) {
   return true;
 }
 
+bool Fields::readSecretFile(cstr name, cstr& path) {
+  return read(name, path) && (config.secretFiles.push(path) || problem.outOfMemory());
+}
+
 bool Fields::read(cstr name, int64& number) {
   zvalue* value = nullptr;
   return take(name, ZVALUE_INT, "int", value) && (!value || zrtValueGetInt(value, &number));

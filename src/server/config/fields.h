@@ -31,6 +31,8 @@ class Fields {
   bool read(cstr name, cstr& text);
   bool read(cstr name, int64& number);
   bool read(cstr name, bool& flag);
+  // The name of a file that is never served.
+  bool readSecretFile(cstr name, cstr& path);
   // A member of any kind, which the configuration keeps alive.
   bool read(cstr name, zvalue*& value);
 

@@ -1,9 +1,7 @@
 // From the text of cvn.json to its records. The first mistake ends the reading.
-#include <cstring>
-
 #include "server/config/domain_table.h"
-#include "server/config/fields.h"
-#include "server/config/server_class.h"
+#include "server/config/host_settings.h"
+#include "server/config/listener.h"
 #include "server/pack/app_files.h"
 #include "zrt/core/concat.h"
 #include "zrt/file.h"
@@ -16,36 +14,17 @@ namespace {
 
 using namespace zrt;
 
-bool same(cstr left, cstr right) { return std::strcmp(left, right) == 0; }
-
-struct HostText {
-  cstr name;
-  cstr CVN_HostInfo::*field;
-};
-
-constexpr HostText kHostTexts[] = {
-    {"name", &CVN_HostInfo::Name},        {"host", &CVN_HostInfo::Host},
-    {"path", &CVN_HostInfo::Path},        {"devlang", &CVN_HostInfo::DevLang},
-    {"devfile", &CVN_HostInfo::DevFile},  {"tls_ca", &CVN_HostInfo::TlsCA},
-    {"tls_cert", &CVN_HostInfo::TlsCert}, {"tls_key", &CVN_HostInfo::TlsKey},
-    {"dev_inc", &CVN_HostInfo::DevInc},   {"dev_lib", &CVN_HostInfo::DevLib}};
-
-// What a server may say on behalf of its default host.
-constexpr HostText kServerTexts[] = {{"devlang", &CVN_HostInfo::DevLang},
-                                     {"devfile", &CVN_HostInfo::DevFile},
-                                     {"path", &CVN_HostInfo::Path},
-                                     {"dev_inc", &CVN_HostInfo::DevInc},
-                                     {"dev_lib", &CVN_HostInfo::DevLib}};
-
-bool readTexts(Fields& fields, std::span<const HostText> texts, CVN_HostInfo& host) {
-  return std::all_of(texts.begin(), texts.end(),
-                     [&](HostText text) { return fields.read(text.name, host.*text.field); });
+// With `inServer` those that a server may say on behalf of its default host.
+bool readTexts(Fields& fields, CVN_HostInfo& host, bool inServer = false) {
+  return std::ranges::all_of(kHostSettings, [&](const HostSetting& each) {
+    return (inServer && !each.inServer) || fields.read(each.name, host.*each.text);
+  });
 }
 
 bool readHost(Fields fields, CVN_HostInfo& host) {
   host.Enabled = true;
   host.Custom = fields.object;
-  return fields.read("enabled", host.Enabled) && readTexts(fields, kHostTexts, host);
+  return fields.read("enabled", host.Enabled) && readTexts(fields, host);
 }
 
 bool readDefaultHost(Fields& fields, CVN_HostInfo& host) {
@@ -85,7 +64,7 @@ bool checkHosts(const ServerRecord& server, const ServerClass& kind, Problem& pr
   for (uint32 i = 0; i < server.HostCount; ++i) {
     const CVN_HostInfo& host = *server.Hosts[i];
     if (isBlank(host.Name)) return problem.set("field 'hosts[%u].name' required", i);
-    auto namesake = [&](const CVN_HostInfo& earlier) { return same(earlier.Name, host.Name); };
+    auto namesake = [&](const CVN_HostInfo& earlier) { return sameText(earlier.Name, host.Name); };
     if (std::any_of(server.allHosts.begin(), &host, namesake)) {
       return problem.set("duplicate host name '%s'", host.Name);
     }
@@ -94,52 +73,6 @@ bool checkHosts(const ServerRecord& server, const ServerClass& kind, Problem& pr
     }
   }
   return true;
-}
-
-bool readQueueSizes(Fields& fields, const ServerClass& kind, CVN_ServerInfo& server) {
-  int64 backlog = 0, receiveLimit = 0;
-  if (!fields.read("backlog", backlog)) return false;
-  if (backlog < 0 || backlog > INT32_MAX) return fields.problem.set("field 'backlog' out of range");
-  if (!fields.read("recv_limit", receiveLimit)) return false;
-  if (receiveLimit < 0) return fields.problem.set("field 'recv_limit' out of range");
-  if (kind.transport == ServerClass::kDatagram && receiveLimit > 65535) {
-    return fields.problem.set("field 'recv_limit' exceeds UDP datagram limit 65535");
-  }
-  server.Backlog = backlog;
-  server.RecvLimit = receiveLimit;
-  return true;
-}
-
-bool readTlsEndpoint(Fields& fields, const ServerClass& kind, CVN_ServerInfo& server) {
-  Problem& problem = fields.problem;
-  if (kind.transport == ServerClass::kDatagram) {
-    return problem.set("field 'tls' not supported on udp");
-  }
-  int64 port = 443;
-  if (!fields.read("port_tls", port)) return false;
-  if (port < 1 || port > 65535) return problem.set("field 'port_tls' out of range (1-65535)");
-  server.PortTLS = port;
-  if (!fields.read("ip_tls", server.IPTLS)) return false;
-  return !same(tlsListenAddress(server), listenAddress(server)) || server.Port != server.PortTLS ||
-         problem.set("plain and tls listeners for server '%s' must use different endpoints",
-                     server.Name);
-}
-
-bool readEndpoints(Fields& fields, const ServerClass& kind, CVN_ServerInfo& server) {
-  if (kind.local) server.IP = "127.0.0.1";
-  if (!fields.read("ip", server.IP) || !fields.read("tls", server.TLS) ||
-      !readQueueSizes(fields, kind, server)) {
-    return false;
-  }
-  if (kind.transport == ServerClass::kOwn) return true;
-  int64 port = 0;
-  if (!fields.read("port", port)) return false;
-  if (port < (kind.local ? 0 : 1) || port > 65535) {
-    return fields.problem.set("field 'port' required (1-65535%s) for class '%s'",
-                              kind.local ? " or 0 (auto)" : "", server.Class);
-  }
-  server.Port = port;
-  return !server.TLS || readTlsEndpoint(fields, kind, server);
 }
 
 bool isListed(std::string_view list, std::string_view name) {
@@ -163,7 +96,7 @@ void warnOfMisplaced(ServerRecord& server, const ServerClass& kind,
   };
   auto isHosts = [&](std::string_view name) {
     return isListed(kind.hostSettings(), name) ||
-           std::ranges::count(kHostTexts, name, &HostText::name);
+           std::ranges::count(kHostSettings, name, &HostSetting::name);
   };
   auto isServers = [&](std::string_view name) {
     return isListed(kind.settings, name) || std::ranges::count(serverMembers, name);
@@ -194,8 +127,8 @@ bool readServer(Fields fields, ServerRecord& server) {
   server.Enabled = true;
   server.Custom = fields.object;
   if (!server.allHosts.resize(1)) return problem.outOfMemory();
-  if (!readTexts(fields, kServerTexts, server.allHosts[0]) ||
-      !fields.read("enabled", server.Enabled) || !fields.read("class", server.Class)) {
+  if (!readTexts(fields, server.allHosts[0], true) || !fields.read("enabled", server.Enabled) ||
+      !fields.read("class", server.Class)) {
     return false;
   }
   const ServerClass* kind = findServerClass(server.Class);
@@ -203,7 +136,7 @@ bool readServer(Fields fields, ServerRecord& server) {
   if (!fields.read("name", server.Name)) return false;
   if (isBlank(server.Name)) return problem.set("field 'name' required");
   bool namesDefault = fields.peek("host_default");
-  if (!readEndpoints(fields, *kind, server) || !readDefaultHost(fields, server.allHosts[0]) ||
+  if (!readListener(fields, *kind, server) || !readDefaultHost(fields, server.allHosts[0]) ||
       !readHosts(fields, server) || !checkHosts(server, *kind, problem)) {
     return false;
   }
@@ -232,7 +165,7 @@ bool readServers(Fields& fields) {
     if (!readServer(entry, servers[i])) return problem.inServer(name.get());
   }
   for (ServerRecord& server : servers) {
-    auto namesake = [&](const ServerRecord& later) { return same(later.Name, server.Name); };
+    auto namesake = [&](const ServerRecord& later) { return sameText(later.Name, server.Name); };
     if (std::any_of(&server + 1, servers.end(), namesake)) {
       return problem.set("duplicate server name '%s'", server.Name);
     }
@@ -267,13 +200,12 @@ Owned<char> resolveList(std::string_view base, std::string_view list) {
 }
 
 bool resolveFileNames(Fields& fields, std::string_view base, CVN_HostInfo& host) {
-  for (cstr* name : {&host.Path, &host.DevFile, &host.TlsCA, &host.TlsCert, &host.TlsKey}) {
-    if (!isBlank(*name) && !(*name = fields.keep(resolve(base, *name)))) return false;
-  }
-  for (cstr* list : {&host.DevInc, &host.DevLib}) {
-    if (!isBlank(*list) && !(*list = fields.keep(resolveList(base, *list)))) return false;
-  }
-  return true;
+  return std::ranges::all_of(kHostSettings, [&](const HostSetting& each) {
+    cstr& text = host.*each.text;
+    if (each.kind == HostSetting::kText || isBlank(text)) return true;
+    auto resolved = each.kind == HostSetting::kFolders ? resolveList : resolve;
+    return (text = fields.keep(resolved(base, text))) != nullptr;
+  });
 }
 
 bool readRoot(Fields fields, cstr path) {

@@ -2,7 +2,7 @@
 
 #include <cinttypes>
 
-#include "server/config/server_class.h"
+#include "server/config/listener.h"
 #include "server/generation/registry.h"
 #include "server/listener/refresh.h"
 #include "server/protocol/connection.h"
@@ -95,11 +95,12 @@ class Reload {
     if (!server || !reserve(running_.servers.size())) return false;
     ListenerChange change = compare(old, *server);
     if (change == ListenerChange::kInPlace) {
+      cstr field = changedListenerField(old->server, *server);
       std::printf(
-          "[cvn] server reload '%s' rejected: same endpoint changed an immutable listener field "
-          "(class/tls/ip_tls/port_tls/backlog/recv_limit); restart or change endpoint: '%s'\n",
-          name, changedListenerField(old->server, *server));
-      return failToChange(changedListenerField(old->server, *server));
+          "[cvn] server reload '%s' rejected: same endpoint changed immutable listener field '%s'; "
+          "restart or change endpoint\n",
+          name, field);
+      return failToChange(field);
     }
     for (const GenerationRef& each : running_.servers) {
       if (each.get() != old) {

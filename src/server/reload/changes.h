@@ -13,9 +13,6 @@ enum class ListenerChange {
 
 ListenerChange compareListeners(const CVN_ServerInfo& running, const CVN_ServerInfo& wanted);
 
-// The first of a listener's settings that differs, by its name in the configuration.
-cstr changedListenerField(const CVN_ServerInfo& running, const CVN_ServerInfo& wanted);
-
 // Whether all settings are the same, those of the hosts included.
 bool sameSettings(CVN_ServerInfo& running, CVN_ServerInfo& wanted);
 

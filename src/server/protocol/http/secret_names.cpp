@@ -2,8 +2,8 @@
 
 #include "server/certificates/pem_identity.h"
 #include "server/certificates/secret_file.h"
+#include "server/config/host_settings.h"
 #include "server/pack/app_files.h"
-#include "zrt/path.h"
 
 namespace cvn {
 namespace {
@@ -16,10 +16,9 @@ std::string_view nameOf(const Owned<char>& path) { return lastName(path.get()); 
 
 // Each function is false if memory is short.
 struct Collector {
-  bool add(cstr path, cstr below = nullptr) {
+  bool add(cstr path) {
     if (isBlank(path)) return true;
     Owned<char> resolved = resolveAppPath(path);
-    if (resolved && below) resolved.reset(zrtPathJoin(resolved.get(), below));
     return resolved && paths.push(std::move(resolved));
   }
 
@@ -30,26 +29,20 @@ struct Collector {
     return isPublic || add(path);
   }
 
-  bool addOwnFiles(const Config& config) {
-    const AcmeSettings& acme = config.acme;
-    bool whole = true;
-    for (cstr path :
-         {config.path, acme.accountKeyFile, acme.dnsKeyFile, platform::executablePath()}) {
-      whole &= add(path);
-    }
-    for (const auto& authority : acme.authorities) {
-      whole &= add(authority.eabKidFile) && add(authority.eabHmacFile);
-    }
-    for (const auto& group : acme.groups) whole &= add(group.outDir, "key.pem");
-    return whole;
+  bool addFilesOf(const Config& config) {
+    return add(config.path) &&
+           std::ranges::all_of(config.secretFiles, [&](cstr path) { return add(path); });
   }
 
-  bool addHostFiles(CVN_ServerInfo& server) {
-    auto addFiles = [&](const CVN_HostInfo& host) {
-      return add(host.DevFile) && add(host.TlsKey) && addCertificates(host.TlsCert) &&
-             addCertificates(host.TlsCA);
-    };
-    return std::ranges::all_of(hostsOf(server), addFiles);
+  bool addFilesOf(CVN_ServerInfo& server) {
+    bool whole = true;
+    for (const CVN_HostInfo& host : hostsOf(server)) {
+      for (const HostSetting& each : kHostSettings) {
+        if (each.kind == HostSetting::kSecretFile) whole &= add(host.*each.text);
+        if (each.kind == HostSetting::kCertificates) whole &= addCertificates(host.*each.text);
+      }
+    }
+    return whole;
   }
 
   void arrange() {
@@ -76,10 +69,10 @@ SecretNamesRef SecretNames::collect(Config& config, std::span<const GenerationRe
   SecretNamesRef names(new (onHeap()) SecretNames);
   if (!names || !(names->store = resolveAppPath(kAcmeStoreName))) return {};
   Collector collector{names->paths};
-  bool whole = collector.addOwnFiles(config);
-  for (ServerRecord& server : config.servers) whole &= collector.addHostFiles(server);
+  bool whole = collector.add(platform::executablePath()) && collector.addFilesOf(config);
+  for (ServerRecord& server : config.servers) whole &= collector.addFilesOf(server);
   for (const GenerationRef& each : running) {
-    whole &= collector.addOwnFiles(*each->config) && collector.addHostFiles(each->server);
+    whole &= collector.addFilesOf(*each->config) && collector.addFilesOf(each->server);
   }
   if (!whole) return {};
   collector.arrange();
