@@ -97,8 +97,8 @@ class Reload {
     if (change == ListenerChange::kInPlace) {
       cstr field = changedListenerField(old->server, *server);
       std::printf(
-          "[cvn] server reload '%s' rejected: same endpoint changed immutable listener field '%s'; "
-          "restart or change endpoint\n",
+          "[cvn] server reload '%s' rejected: same endpoint changed an immutable listener field "
+          "(class/tls/ip_tls/port_tls/backlog/recv_limit); restart or change endpoint: '%s'\n",
           name, field);
       return failToChange(field);
     }
