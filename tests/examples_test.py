@@ -10,6 +10,7 @@ import signal
 import socket
 import sqlite3
 import ssl
+import struct
 import subprocess
 import unittest
 
@@ -312,15 +313,22 @@ class Examples(ReloadTest):
             }}
             void ServiceInit(CVN_HostInfo* host) {{ pool = zrtTaskPoolCreate(&(ztaskpoolconfig){{.Threads = 2}}); }}
             void ServiceUnit(CVN_HostInfo* host) {{ zrtTaskPoolDestroy(pool); }}''')
-        server = self.start(devfile="site.c", **self.with_tls(port))
+        server = self.start(devfile="site.c", workers=1, **self.with_tls(port))
         clients = [server.connect(), Client(port, secure=secure())]
         for client in clients:
             client.send(request("/"))
         eventually(lambda: server.output.count("working") == 2)
+        # Two more have to wait, and are gone before their turn. Only the POST still counts.
+        gone = [server.connect().send(request("/")), server.connect().send(post("/", b""))]
+        self.assertEqual(server.get("/busy").status, 503)
+        for client in gone:
+            client.socket.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+            client.close()
         self.assertEqual(server.get("/busy").status, 503)
         server.process.send_signal(signal.SIGTERM)
         self.assertEqual([client.read().body for client in clients], [b"done"] * 2)
         self.assertEqual(server.wait(), 0, server.output)
+        self.assertEqual(server.output.count("working"), 3)
 
     def test_no_file_follows_what_a_script_has_answered(self):
         port = self.reserve_port()

@@ -150,11 +150,15 @@ static inline bool numberOf(const zvalue* value, double* number) {
   return true;
 }
 
+/* The connection beneath TLS, if there is any. */
+static inline znetstream* transportOf(CVN_HttpReq* request) {
+  return request->tls ? zrtTlsStreamTransport(request->tls) : request->tcp;
+}
+
 /* The network worker that serves the request: an index below zrtNetEngineWorkerCount. In
  * answerLater it goes on serving others, so what is its own is not yours there. */
 static inline uint32 workerOf(CVN_HttpReq* request) {
-  znetstream* tcp = request->tls ? zrtTlsStreamTransport(request->tls) : request->tcp;
-  return zrtNetWorkerIndex(zrtNetStreamWorker(tcp));
+  return zrtNetWorkerIndex(zrtNetStreamWorker(transportOf(request)));
 }
 
 /* ---- The answer ---- */
@@ -321,7 +325,12 @@ static inline void letGo(CVN_HttpReq* client) {
 }
 
 static inline ztaskoutcome answerKept(zcancel* cancel, ptr kept, ztaskvalue* result) {
-  ((KeptRequest*)kept)->answer(kept);
+  KeptRequest* client = kept;
+  /* Nobody misses the answer to a GET whose client is gone. A POST counts without one, too, and
+   * many programs hang up as soon as they have sent it. */
+  bool isInVain = client->head.MethodCode == ZHTTP_METHOD_GET &&
+                  zrtNetStreamState(transportOf(kept)) == ZNET_STREAM_CLOSED;
+  if (!isInVain) client->answer(kept);
   letGo(kept);
   return ZTASK_SUCCESS;
 }
