@@ -36,6 +36,10 @@ size_t rounds(size_t quick, size_t thorough) {
   return std::getenv("CVN_LONG_TESTS") ? thorough : quick;
 }
 
+size_t openDescriptors() {
+  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+}
+
 std::string takeText(char* text) {
   Owned<char> owned(text);
   return text ? text : "(null)";

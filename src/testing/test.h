@@ -29,6 +29,8 @@ testing::AssertionResult failed(bool refused, zerrkind kind, const char* message
 // How often a random or stress test repeats: `thorough` under `./test long`, else `quick`.
 size_t rounds(size_t quick, size_t thorough);
 
+size_t openDescriptors();
+
 // Copies a text from the runtime's heap and frees it. Null reads as "(null)".
 std::string takeText(char* text);
 

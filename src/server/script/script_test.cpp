@@ -243,6 +243,7 @@ TEST_F(ScriptHost, CallsTheLibraryThatItNames) {
 TEST_F(ScriptHost, OutlivesALibraryThatCannotBeLinked) {
   host.DevLib = dir.path().c_str();
   dir.write("own.c", "static KIND int count;\nint next(void) { return ++count; }");
+  size_t descriptors = zrt::test::openDescriptors();
   for (string how : {
            "-flto -DKIND= -c own.c && gcc-ar rcs libown.a own.o",
            "-DKIND=__thread -c own.c && ar rcs libown.a own.o",
@@ -259,6 +260,7 @@ TEST_F(ScriptHost, OutlivesALibraryThatCannotBeLinked) {
     tcc_add_library(own.get(), "own");
     EXPECT_EQ(tcc_relocate(own.get(), TCC_RELOCATE_AUTO), -1);
   }
+  EXPECT_EQ(zrt::test::openDescriptors(), descriptors);
 }
 
 TEST_F(ScriptHost, HasTheLibrarysLessCommonHeaders) {

@@ -41,7 +41,10 @@ cstr faultOf(int file) {
 extern "C" int tcc_load_archive(TCCState* compiler, int file, int asNeeded);
 
 extern "C" int cvnLoadArchive(TCCState* compiler, int file, int asNeeded) {
-  if (cstr fault = faultOf(file)) tcc_error("this library %s", fault);
+  if (cstr fault = faultOf(file)) {
+    tcc_vfs_close(file);  // The error leaves libtcc at once.
+    tcc_error("this library %s", fault);
+  }
   return tcc_load_archive(compiler, file, asNeeded);
 }
 

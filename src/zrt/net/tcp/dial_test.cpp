@@ -1,7 +1,5 @@
 #include "zrt/net/tcp/dial.h"
 
-#include <filesystem>
-
 #include "zrt/net/resolver_testing.h"
 #include "zrt/net/tcp/tcp_testing.h"
 
@@ -9,10 +7,6 @@ namespace zrt::net {
 namespace {
 
 using namespace test;
-
-size_t openDescriptors() {
-  return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
-}
 
 // All on one port: 127.0.0.1 listens, 127.0.0.2 and .3 never answer, and the others refuse.
 class Dial : public testing::Test {
