@@ -29,6 +29,13 @@ LINKS = """<a id="save" href="data:,new" download="notes.md"></a>
 </script>"""
 
 
+DROPPING = """<a href="/followed" style="position: fixed; inset: 0">drag</a>
+<script>
+  ondragover = (event) => { event.preventDefault(); fetch("/over"); };
+  ondrop = () => fetch("/dropped");
+  onclick = (event) => { event.preventDefault(); fetch("/clicked"); };
+</script>"""
+
 STORING = """<script>
   indexedDB.open("notes").onupgradeneeded = ({target}) => {
     target.result.createObjectStore("pictures").put(new Blob(["picture"]), 1);
@@ -201,6 +208,27 @@ class Windows(AppTest):
         eventually(lambda: len(self.visible("Notes")) == 2)
         self.assertIn("lost.md' failed: Not Found", server.output)
         self.assertFalse(notes.with_name("lost.md").exists())
+        self.stop(server)
+
+    def test_a_page_gets_what_is_dropped_on_it_and_stays(self):
+        self.write("www/index.html", DROPPING)
+        services = []
+        for name, left in ("from", 0), ("to", 300):
+            self.write(f"window-state-{name}.txt", f"{left},0,250,200,0")
+            services.append({"class": "app", "name": name, "path": "www", "devfile": "site.c",
+                             "window": {"title": name}})
+        config = self.configure(root={"services": services})
+        server = self.launch(config, program=self.program, env=self.environment)
+        eventually(lambda: server.output.count("asked for / ") == 2)
+
+        self.visible("from", "mousemove", "100", "50", "mousedown", "1", "mousemove", "150", "60")
+        for answer, *actions in [
+            ("/over", "mousemove", "400", "50", "mousemove", "400", "60"),
+            ("/dropped", "mouseup", "1"),
+            ("/clicked", "click", "1"),
+        ]:
+            eventually(lambda: [self.visible("to", *actions)] and answer in server.output)
+        self.assertNotIn("/followed", server.output)
         self.stop(server)
 
     def test_what_a_page_stores_is_left_behind_only_where_it_can_be_found_again(self):

@@ -10,6 +10,7 @@
 #include <cstdlib>
 #include <new>
 #include <string_view>
+#include <utility>
 
 #include "platform/stop_signal.h"
 
@@ -93,10 +94,14 @@ void openOutside(std::string_view address) {
   }
 }
 
+const char* addressOf(void* navigation) {
+  void* request = call<void*>("webkit_navigation_action_get_request", navigation);
+  return call<const char*>("webkit_uri_request_get_uri", request);
+}
+
 // For links to a new window, which there never is.
-void* openNewWindow(void*, void* action, void*) {
-  void* request = call<void*>("webkit_navigation_action_get_request", action);
-  openOutside(call<const char*>("webkit_uri_request_get_uri", request));
+void* openNewWindow(void*, void* navigation, void*) {
+  openOutside(addressOf(navigation));
   return nullptr;
 }
 
@@ -246,18 +251,27 @@ bool Window::create(const char* title, const PageRights& rights, const Events& e
   connect(window_, "focus-in-event", focused, nullptr);
   connect(view_, "web-process-terminated", pageLost, this);
   connect(view_, "create", openNewWindow, nullptr);
+  connect(view_, "drag-data-received", noteDrop, this);
   connect(view_, "decide-policy", noteNavigation, this);
   connect(view_, "load-failed", handleFailure, this);
   return true;
 }
 
+// The page gets what is dropped on it. If it has no place for that, the view would go there, and
+// what the user has typed would be gone.
 int Window::noteNavigation(void*, void* decision, int type, Window* self) {
-  if (type == kNavigation) {
-    self->userNavigates_ =
-        call<int>("webkit_navigation_action_is_user_gesture",
-                  call<void*>("webkit_navigation_policy_decision_get_navigation_action", decision));
-  }
-  return false;  // Allowed, as by default.
+  if (type != kNavigation) return false;  // Allowed, as by default.
+  void* action = call<void*>("webkit_navigation_policy_decision_get_navigation_action", decision);
+  self->userNavigates_ = call<int>("webkit_navigation_action_is_user_gesture", action);
+  bool followsDrop = !self->userNavigates_ && self->dropped_ &&
+                     call<int>("g_strv_contains", self->dropped_, addressOf(action));
+  if (followsDrop) call("webkit_policy_decision_ignore", decision);
+  return followsDrop;
+}
+
+void Window::noteDrop(void*, void*, int, int, void* data, unsigned, unsigned, Window* self) {
+  void* addresses = call<void*>("gtk_selection_data_get_uris", data);
+  if (addresses) call("g_strfreev", std::exchange(self->dropped_, addresses));
 }
 
 // An address that no web view can show leaves the page as it is.

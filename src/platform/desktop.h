@@ -93,12 +93,15 @@ class Window {
   void loadHtml(const char* html);
 
  private:
+  static void noteDrop(void* view, void* drag, int x, int y, void* data, unsigned kind,
+                       unsigned time, Window* self);
   static int noteNavigation(void* view, void* decision, int type, Window* self);
   static int handleFailure(void* view, int event, const char* address, void* error, Window* self);
 
   void* window_ = nullptr;
   void* view_ = nullptr;
   Events events_;
+  void* dropped_ = nullptr;     // The addresses last dropped on the page, as GLib lists texts.
   bool userNavigates_ = false;  // By a click, say, and not by itself.
 };
 
