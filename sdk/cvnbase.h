@@ -261,9 +261,9 @@ typedef bool (*CVN_ServiceSwapProc)(CVN_HostInfo* pHost, zvalue** ppValue);
 typedef CVN_RequestResult (*CVN_RequestProc)(CVN_HttpReq* pReq);
 
 /* A "tcp" server: Open first, Close last and exactly once. What Data leaves in the buffer is there
- * again with the next bytes, up to "recv_limit". The stream is the server's, which closes it when
- * the client has ended its side, so a later answer is lost. The script sends on it and may close
- * it. */
+ * again with the next bytes, up to "recv_limit", and once more in Close, for zrtNetStreamRead or
+ * zrtTlsStreamRead. The stream is the server's, which closes it when the client has ended its side,
+ * so a later answer is lost. The script sends on it and may close it. */
 typedef void (*CVN_EventOpenProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn);
 typedef void (*CVN_EventDataProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, znetbuf* pBuffer);
 typedef void (*CVN_EventCloseProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, znetresult eResult,

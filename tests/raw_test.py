@@ -29,6 +29,7 @@ class Raw(ReloadTest):
         polite.socket.shutdown(socket.SHUT_WR)
         self.assertEqual(polite.rest(), b"hello\n1one\n1" + long + b"\n")
         eventually(lambda: len(self.events()) == 2)
+        self.assertIn("left unfinished", self.said())
         rude = self.greeted()
         rude.socket.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
         rude.close()

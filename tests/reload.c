@@ -134,6 +134,10 @@ void EventData(CVN_HostInfo* host, CVN_StreamConn* connection, znetbuf* input) {
 
 void EventClose(CVN_HostInfo* host, CVN_StreamConn* connection, znetresult result,
                 const zerror* error) {
+  char rest[100];
+  size_t size = connection->tcp ? zrtNetStreamRead(connection->tcp, rest, sizeof rest) : 0;
+  if (connection->tls) zrtTlsStreamRead(connection->tls, rest, sizeof rest, &size);
+  if (size) printf("> left %.*s\n", (int)size, rest);
   printf("> close %s\n", result == ZNET_RESULT_OK ? "ok" : "failed");
 }
 

@@ -235,9 +235,9 @@ class Tls(ReloadTest):
         Client(self.tls_port).send(b"no handshake\n").rest()
         client, line = self.connect(), b"x" * 50_000 + b"\n"
         self.assertEqual(client.send(line).input.read(7 + len(line)), b"hello\n1" + line)
-        client.socket.unwrap()
+        client.send(b"unfinished").socket.unwrap()
         server.wait_for("> close")
-        self.assertEqual(self.said()[2:], ["open", "close ok"])
+        self.assertEqual(self.said()[2:], ["open", "left unfinished", "close ok"])
 
     def test_what_is_wrong_with_a_certificate_is_said(self):
         own, other = self.make_identity("own"), self.make_identity("other")

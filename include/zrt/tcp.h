@@ -66,7 +66,8 @@ typedef struct znetstreamevents {
   /* All that was accepted has been sent. */
   void (*Drain)(znetstream* pStream, ptr pData);
   /* The last event, exactly once: OK, ERROR, TIMEOUT (of the connect) or CANCELLED (aborted, or
-   * closed before it opened). The error is borrowed and may be NULL. */
+   * closed before it opened). The error is borrowed and may be NULL. What Read has left can still
+   * be read here, and no longer. */
   void (*Close)(znetstream* pStream, znetresult eResult, const zerror* pError, ptr pData);
 } znetstreamevents;
 

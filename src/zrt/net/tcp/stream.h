@@ -146,7 +146,7 @@ struct znetstream final : zrt::net::WorkerObject {
   znetstreamstats stats() const;
   size_t bufferedBytes() const { return buffered_; }
   zrt::net::Socket* socket() const { return socket_.get(); }
-  bool hasBuffers() const { return onWorker() && started_ && state_ != ZNET_STREAM_CLOSED; }
+  bool hasBuffers() const { return onWorker() && input_.Pool; }
 
   // Accepts the `size` bytes that `append(znetbuf*)` adds, which must be all of them or none.
   template <class Append>

@@ -94,13 +94,15 @@ SocketPtr znetstream::giveUpSocket() {
 
 void znetstream::finish() {
   output_.clear();
-  zrtNetBufClear(&input_);
-  buffered_ = 0;
+  buffered_ = input_.Size;  // Which is still there at the Close event.
   state_ = ZNET_STREAM_CLOSED;
   if (events_.Close) events_.Close(this, result_, error_.get(), data_);
   if (sponsor_) sponsor_->failed(this, result_, error_.get());
   while (settleOne()) {
   }
+  zrtNetBufClear(&input_);
+  input_.Pool = nullptr;
+  buffered_ = 0;
   if (keeper) keeper->streamClosed();
   release();
 }

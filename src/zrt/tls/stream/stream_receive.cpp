@@ -72,10 +72,10 @@ void ztlsstream::drive() {
 
 void ztlsstream::deliverInput() {
   bool due = input().Size > delivered_ && (!delivered_ || wantsMore_ || readsContinuously_);
-  if (requested(kClose) && events_.Read && !discardsInput_) {
+  if (requested(kClose) && !discardsInput_) {
     // Whatever stands between a close and the peer's answer must go.
-    bool piledUp = !due && session().closeSent() && (session().wait() & ZTLS_WAIT_APPLICATION);
-    discardsInput_ = readsContinuously_ || piledUp;
+    bool piledUp = session().closeSent() && (session().wait() & ZTLS_WAIT_APPLICATION);
+    discardsInput_ = readsContinuously_ ? due || piledUp : events_.Read && !due && piledUp;
   }
   if (discardsInput_) {
     consume(input().Size);
