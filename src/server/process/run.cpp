@@ -197,7 +197,7 @@ class Process {
       }
       if (zrtDeadlineExpired(nextDrop)) {
         nextDrop += kDropInterval;
-        Connection::dropSatisfied(engine_);
+        Connection::dismissFurther(engine_);
       }
       if (zrtDeadlineExpired(graceEnds)) {
         graceEnds = ZRT_DEADLINE_NEVER;

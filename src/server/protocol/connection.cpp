@@ -43,7 +43,7 @@ struct Connection::Roster {
       if (each->lastActive_ >= sweepDue) continue;
       uint64 idle = (sweepDue - each->lastActive_) / 1000;
       if (idle <= each->idleTimeout_) continue;
-      idle - each->idleTimeout_ > kTakingTime ? each->transport_->abort() : each->dismiss();
+      idle - each->idleTimeout_ > kTakingTime ? each->transport_->abort() : each->dismissFurther();
     }
     if (shortest != UINT64_MAX) planSweep(shortest);
   }
@@ -107,11 +107,14 @@ void Connection::abortAll(znetengine* engine) {
   Roster::visitAll(engine, [](Connection& each) { each.transport_->abort(); });
 }
 
-void Connection::dropSatisfied(znetengine* engine) {
-  Roster::visitAll(engine, [](Connection& each) {
-    each.dismiss();
-    each.transport_->closeIfDelivered();
-  });
+void Connection::dismissFurther(znetengine* engine) {
+  Roster::visitAll(engine, [](Connection& each) { each.dismissFurther(); });
+}
+
+// One that wasn't ready to be dismissed may be so now.
+void Connection::dismissFurther() {
+  dropIfSatisfied();
+  dismiss();
 }
 
 void Connection::announceReload(znetengine* engine) {

@@ -16,9 +16,8 @@ class Connection : public Transport::Receiver {
   // Each has every worker go through its connections soon.
   static void dismissAll(znetengine* engine);
   static void abortAll(znetengine* engine);
-  // Again and again after dismissAll(): no longer waits for an answer from those who have got
-  // everything.
-  static void dropSatisfied(znetengine* engine);
+  // Again and again after dismissAll(), for those who weren't ready then or only owe an answer.
+  static void dismissFurther(znetengine* engine);
   // After slots have been handed on or closed.
   static void announceReload(znetengine* engine);
 
@@ -35,8 +34,10 @@ class Connection : public Transport::Receiver {
   explicit Connection(Arrival arrival);
 
   void onInputEnd() override { transport_->close(); }
-  // It has been idle for too long, or the process stops. May be called again.
+  // It has been idle for too long, or the process stops. The peer still gets what is left for it.
   virtual void dismiss() { transport_->close(); }
+  // Later, if the peer has got that: no longer waits for its answer to the dismissal.
+  virtual void dropIfSatisfied() { transport_->closeIfDelivered(); }
   // Whether silence is no reason to dismiss it.
   virtual bool mayRest() const { return false; }
   // A reload has left it outdated(). May be called again.
@@ -59,6 +60,7 @@ class Connection : public Transport::Receiver {
   struct Roster;
 
   void streamClosed() override { zrt::destroy(this); }
+  void dismissFurther();
   bool madeProgress();
 
   Use use_;

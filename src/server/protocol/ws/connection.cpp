@@ -109,12 +109,16 @@ bool WsConnection::respond(zhttpversion version, uint16 status,
   return room;
 }
 
-// The Close goes behind all that the script has sent. When called again, it no longer waits for the
-// answer of a client that has got everything.
+// The Close goes behind all that the script has sent.
 void WsConnection::dismiss() {
   if (!stream_) return Connection::dismiss();
-  bool told = zrtWsStreamClose(stream_.get(), ZWS_CLOSE_GOING_AWAY, {}) == ZNET_RESULT_CLOSED;
+  zrtWsStreamClose(stream_.get(), ZWS_CLOSE_GOING_AWAY, {});
+}
+
+void WsConnection::dropIfSatisfied() {
+  bool told = stream_ && stream_->state() != ZWS_STREAM_OPEN;
   if (told && stream_->backlog() == 0) transport().close();
+  Connection::dropIfSatisfied();
 }
 
 // ---- Messages ----

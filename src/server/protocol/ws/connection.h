@@ -16,6 +16,7 @@ class WsConnection final : public Connection {
  private:
   void onInput() override;
   void dismiss() override;
+  void dropIfSatisfied() override;
 
   Verdict upgrade(zhttp1head& head);
   Verdict readHead(zhttp1head& head);
