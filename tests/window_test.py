@@ -17,7 +17,7 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   printf("asked for %.*s by %d\\n", (int)target.Size, target.Data, cvnWebviewVersion());
   return CVN_FALLBACK;
 }"""
-PAGE = "<script>fetch(`/size/${innerWidth}x${innerHeight}`)</script>"
+PAGE = "<script>fetch(`/size/${innerWidth}x${innerHeight}/${navigator.language}`)</script>"
 
 LINKS = """<a id="save" href="data:,new" download="notes.md"></a>
 <a href="mailto:a@example.test" style="position: fixed; inset: 0">write</a>
@@ -126,6 +126,7 @@ class Windows(AppTest):
         self.addCleanup(self.display.terminate)
         self.environment["DISPLAY"] = f":{int(self.display.stdout.readline())}"
         self.environment["http_proxy"] = "http://127.0.0.1:1"  # Nobody is there.
+        self.environment["LANG"] = "de_DE.UTF-8"
 
     def stop(self, server, status=0):
         server.process.terminate()
@@ -141,7 +142,7 @@ class Windows(AppTest):
         self.visible(title, "mousemove", "--window", "%1", "50", height, "click", "1")
 
     def test_the_page_calls_back_and_the_window_keeps_its_place(self):
-        self.stop(self.open(width=400, height=300).wait_for("asked for /size/400x300 by 1200"))
+        self.stop(self.open(width=400, height=300).wait_for("asked for /size/400x300/de-DE by 1200"))
         state = self.write("window-state-web.txt", "9000,0,500,350,0\n")
         self.stop(self.open(width=400, height=300).wait_for("/size/400x300"))
         state.write_text("+30,+20,500,350,0")

@@ -1,6 +1,7 @@
 #include "platform/desktop.h"
 
 #include <dlfcn.h>
+#include <locale.h>
 #include <signal.h>
 #include <unistd.h>
 
@@ -8,6 +9,8 @@
 #include <atomic>
 #include <climits>
 #include <cstdlib>
+#include <cstring>
+#include <iterator>
 #include <new>
 #include <string_view>
 #include <utility>
@@ -105,6 +108,17 @@ void* openNewWindow(void*, void* navigation, void*) {
   return nullptr;
 }
 
+// The web view would take them from the process's locale, which is "C".
+void askForUsersLanguages() {
+  const char* languages[16] = {};
+  size_t count = 0;
+  for (auto name = call<const char* const*>("g_get_language_names"); *name; ++name) {
+    // "de_DE.UTF-8" has "de_DE" beside it, which is enough.
+    if (!std::strpbrk(*name, ".@") && count < std::size(languages) - 1) languages[count++] = *name;
+  }
+  call("webkit_web_context_set_preferred_languages", gLastingContext, languages);
+}
+
 std::atomic<bool> gDisplayLost;
 
 // The toolkit's next step would be to end the process, and scripts have something to save.
@@ -174,11 +188,14 @@ bool load() {
 }
 
 bool start(const DownloadHandlers& handlers) {
-  call("gtk_disable_setlocale");  // Or printf would write "1,5" in the whole process.
+  // Only for this thread, or scripts would write "1,5".
+  call("gtk_disable_setlocale");
+  uselocale(newlocale(LC_ALL_MASK, "", nullptr));
   if (!call<int>("gtk_init_check", nullptr, nullptr)) return false;
   gDownloadHandlers = handlers;
   gLastingContext = call<void*>("webkit_web_context_get_default");
   connect(gLastingContext, "download-started", startDownload, nullptr);
+  askForUsersLanguages();
   return true;
 }
 
