@@ -49,6 +49,10 @@ WindowSettings::WindowSettings(const CVN_ServerInfo& server) {
     if (zrtValueIs(value, type)) zrtValueObjectRemove(ignored.get(), strView(name));
     return value;
   };
+  auto word = [&](cstr name, std::initializer_list<string_view> known) {
+    bool isKnown = std::ranges::count(known, textOf(memberOf(window, name)));
+    return isKnown ? textOf(member(name, ZVALUE_STRING)) : string_view();
+  };
   zstrview cut;
   if (string_view text = textOf(member("title", ZVALUE_STRING)); !text.empty()) {
     if (zrtUtf8Slice(strView(text), 0, kLongestTitle, &cut)) title = asText(cut);
@@ -61,9 +65,9 @@ WindowSettings::WindowSettings(const CVN_ServerInfo& server) {
   rights.developerTools = member("devtools", ZVALUE_BOOL) == zrtValueBool(true);
   // With any port the address is another at each start, and nobody would find the old one's data.
   rights.lastingStorage = server.Port != 0 || isWholeAddress(startPage(server));
-  hides = textOf(member("close", ZVALUE_STRING)) == "hide";
-  meansHeadless = textOf(member("install_fallback", ZVALUE_STRING)) == "headless";
-  if (zrtValueCount(ignored.get()) == 0) return;
+  hides = word("close", {"hide", "stop"}) == "hide";
+  meansHeadless = word("install_fallback", {"ask", "silent", "headless"}) == "headless";
+  if (!window || (zrtValueIs(window, ZVALUE_OBJECT) && !zrtValueCount(ignored.get()))) return;
   Owned<char> text(zrtJsonStringify(ignored.get(), false, nullptr));
   if (text) std::printf("[cvn] warning: app '%s': 'window' ignores %s\n", server.Name, text.get());
 }

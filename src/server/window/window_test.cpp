@@ -30,11 +30,13 @@ TEST(AppWindow, StartsAtAnAddressThatCanBeReached) {
 TEST(AppWindow, SettingsAreHeldToTheirRanges) {
   ConfigRef config = configWith(R"("window": {"title": ")" + string(126, 'x') + R"(éé",
       "width": 5, "height": "tall", "min_width": 99999, "min_height": -1, "devtools": true,
-      "titel": 1})");
+      "titel": 1, "close": "minimise"})");
   testing::internal::CaptureStdout();
   WindowSettings settings(config->servers[0]);
-  EXPECT_NE(testing::internal::GetCapturedStdout().find(R"({"height":"tall","titel":1})"),
-            string::npos);
+  WindowSettings none(configWith(R"("window": "x")")->servers[0]);
+  string warnings = testing::internal::GetCapturedStdout();
+  EXPECT_NE(warnings.find(R"({"height":"tall","titel":1,"close":"minimise"})"), string::npos);
+  EXPECT_NE(warnings.find(R"('window' ignores "x")"), string::npos);
   EXPECT_EQ(settings.title, string(126, 'x') + "é");
   EXPECT_EQ(std::tuple(settings.width, settings.height, settings.minWidth, settings.minHeight),
             std::tuple(200, 800, 32767, 0));
