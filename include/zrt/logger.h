@@ -227,7 +227,10 @@ ZRT_API bool zrtLogSetDefault(zlogger* pLogger);
  *   2025-03-01T12:00:00.000123Z INFO app src/main.c:42 handle thread=12 - done id=7 user="bob"
  *
  * What a record lacks is left out. Control characters and backslashes are escaped, so a record is
- * one line. Names are quoted unless they consist of ASCII letters, digits and "-./\_". */
+ * one line. Names are quoted unless they consist of ASCII letters, digits and "-./\_".
+ *
+ * An error comes without its system code and causes: for a full disk it says just "failed to write
+ * the file". The JSON format has them. */
 
 /* Takes all the bytes before it returns, or fails. */
 typedef bool (*zlogwriteproc)(zbytesview tData, ptr pUserData);
