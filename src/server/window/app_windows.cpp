@@ -280,7 +280,6 @@ void AppWindows::loadFailure() {
 void AppWindows::wake() {
   if (!instance_.takeWakeUp(configPath_)) return;
   forEachWindow([](App& app) {
-    if (!app.settings.hides) return;
     if (app.isDead) loadSite(app);
     app.window.present();
   });
