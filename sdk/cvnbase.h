@@ -66,7 +66,7 @@ struct CVN_ServerInfo {
   uint16 PortTLS;
   cstr IPTLS;       /* NULL: IP */
   uint32 Backlog;   /* 0: 256 */
-  size_t RecvLimit; /* 0: the class's default */
+  size_t RecvLimit; /* 0: 1 MiB, and 2048 for "udp" */
   CVN_HostInfo* DefaultHost;
   uint32 HostCount; /* of Hosts, which doesn't hold the default host */
   CVN_HostInfo** Hosts;
@@ -260,8 +260,9 @@ typedef bool (*CVN_ServiceSwapProc)(CVN_HostInfo* pHost, zvalue** ppValue);
  * worker serves nobody else. */
 typedef CVN_RequestResult (*CVN_RequestProc)(CVN_HttpReq* pReq);
 
-/* A "tcp" server: Open first, Close last and exactly once. What Data leaves in the buffer is there
- * again with the next bytes, up to "recv_limit", and once more in Close, for zrtNetStreamRead or
+/* A "tcp" server: Open first, Close last and exactly once. Data may take one message at a time: it
+ * is called again as long as it takes something and leaves something. The rest is there again with
+ * the next bytes, up to "recv_limit", and once more in Close, for zrtNetStreamRead or
  * zrtTlsStreamRead. The stream is the server's, which closes it when the client has ended its side,
  * so a later answer is lost. The script sends on it and may close it. */
 typedef void (*CVN_EventOpenProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn);

@@ -55,6 +55,12 @@ class Raw(ReloadTest):
         self.assertIn("(idle protected)\n", self.start_raw("tcp", idle_timeout=50).output)
         self.assertEqual(self.greeted().rest(), b"")
 
+    def test_a_message_that_can_not_become_whole_is_told_of(self):
+        server = self.start_raw("tcp", recv_limit=1000)
+        client = self.greeted().send(b"x" * 2000)
+        server.wait_for("site.c has left 1000 bytes")
+        client.close()
+
     def test_datagrams_go_to_the_newest_script(self):
         server = self.start_raw("udp", recv_limit=8)
         client = self.enterContext(socket.socket(type=socket.SOCK_DGRAM))

@@ -118,7 +118,7 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   return CVN_FALLBACK;
 }
 
-/* As a "tcp" server it greets, and answers each line with its version in front. */
+/* As a "tcp" server it greets, and answers each line with its version in front, one a call. */
 
 void EventOpen(CVN_HostInfo* host, CVN_StreamConn* connection) {
   puts("> open");
@@ -127,9 +127,9 @@ void EventOpen(CVN_HostInfo* host, CVN_StreamConn* connection) {
 
 void EventData(CVN_HostInfo* host, CVN_StreamConn* connection, znetbuf* input) {
   char line[100000] = {'0' + VERSION};
-  for (size_t end; (end = zrtNetBufFind(input, '\n', 0)) < sizeof line - 1;) {
-    sendOn(connection, line, 1 + zrtNetBufRead(input, line + 1, end + 1));
-  }
+  size_t end = zrtNetBufFind(input, '\n', 0);
+  if (end >= sizeof line - 1) return;
+  sendOn(connection, line, 1 + zrtNetBufRead(input, line + 1, end + 1));
 }
 
 void EventClose(CVN_HostInfo* host, CVN_StreamConn* connection, znetresult result,

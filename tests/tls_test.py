@@ -177,7 +177,7 @@ class Tls(ReloadTest):
             (services[0], request("/file"), b"content"),
             (services[0], request("/version") * 2, b"\r\n1"),
             (services[1], request("/numbers"), b"\n1000000\n"),  # By another thread.
-            (services[2], b"line\n", b"1line\n"),
+            (services[2], b"line\n" * 100, b"1line\n" * 100),
             (services[3], upgrade() + frame(0x81, b"?"), b"\x81\x011"),
         ]:
             plain = Client(service["port"]).send(question)

@@ -38,7 +38,7 @@ class LineLimit {
 };
 
 constinit LineLimit gAcceptFailures(1), gHandshakeFailures(8), gFallbacks(8), gMissingAnswers(1),
-    gForbiddenFiles(1), gStrangers(1);
+    gForbiddenFiles(1), gStrangers(1), gFullBuffers(1);
 
 }  // namespace
 
@@ -79,6 +79,12 @@ void logNoAnswer(cstr script, zstrview path) {
   if (!gMissingAnswers.admits()) return;
   std::printf("[cvn] RequestProc of %s has returned CVN_OK and not answered %.*s\n", script,
               int(std::min(path.Size, kLongestPath)), path.Data);
+}
+
+void logFullBuffer(cstr script, size_t size) {
+  if (!gFullBuffers.admits()) return;
+  std::printf("[cvn] EventData of %s has left %zu bytes, and gets no more until it takes some\n",
+              script, size);
 }
 
 }  // namespace cvn

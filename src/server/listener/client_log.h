@@ -24,5 +24,7 @@ void logStranger(cstr app, std::string_view who);
 void logAnswerAndFallback(cstr script, zstrview path);
 // It says that it has sent an answer, and hasn't sent anything.
 void logNoAnswer(cstr script, zstrview path);
+// Its EventData has left as much as the server buffers, so no more comes until it takes some.
+void logFullBuffer(cstr script, size_t size);
 
 }  // namespace cvn

@@ -31,6 +31,7 @@ class TcpTransport final : public Transport {
 
   znetbuf& input() override { return wire().input(); }
   void consume(size_t size) override { wire().consume(size); }
+  void readAgain() override { wire().readAgain(); }
 
   bool takesSends() const override { return wire().takesSends(); }
   size_t queuedBytes() const override { return wire().queuedBytes(); }

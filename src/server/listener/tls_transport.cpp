@@ -30,6 +30,7 @@ class TlsTransport final : public Transport {
 
   znetbuf& input() override { return tls_->input(); }
   void consume(size_t size) override { tls_->consume(size); }
+  void readAgain() override { tls_->readAgain(); }
 
   bool takesSends() const override { return tls_->takesSends(); }
   // What only the session itself has queued, such as the end of the handshake, brings no Drain.

@@ -1,6 +1,7 @@
 #include "server/protocol/tcp/service.h"
 
 #include "server/config/fields.h"
+#include "server/listener/client_log.h"
 #include "server/protocol/connection.h"
 
 namespace cvn {
@@ -11,10 +12,26 @@ class TcpConnection final : public Connection {
  public:
   TcpConnection(Arrival arrival, Script& script) : Connection(std::move(arrival)), script_(script) {
     tell(script_.entries.EventOpen);
+    transport().readInBulk();  // Whoever has the events by then.
   }
 
  private:
-  void onInput() override { tell(script_.entries.EventData, &transport().input()); }
+  // Whoever takes one message at a time gets them all, also when the client has ended its side.
+  void onInput() override {
+    znetbuf& input = transport().input();
+    size_t size = input.Size;
+    tell(script_.entries.EventData, &input);
+    takesMore_ = input.Size && input.Size < size;
+    if (takesMore_) return transport().readAgain();
+    if (inputEnded_) return transport().close();
+    if (input.Size >= receiveLimit(generation().server)) {
+      logFullBuffer(script_.host->DevFile, input.Size);
+    }
+  }
+  void onInputEnd() override {
+    inputEnded_ = true;
+    if (!takesMore_) transport().close();
+  }
   void onClose(znetresult result, const zerror* error) override {
     tell(script_.entries.EventClose, result, error);
   }
@@ -26,6 +43,7 @@ class TcpConnection final : public Connection {
   }
 
   Script& script_;
+  bool takesMore_ = false, inputEnded_ = false;
 };
 
 }  // namespace

@@ -111,6 +111,7 @@ void znetstream::advance() {
   for (int round = 0; round < kRoundsPerTurn; round++) {
     changed_ = false;
     applyRequests();
+    if (readsAgain_ && !requested(kPause)) deliverInput();
     flush();
     reportProgress();
     endOutput();

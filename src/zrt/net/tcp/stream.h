@@ -86,6 +86,8 @@ struct znetstream final : zrt::net::WorkerObject {
   size_t consume(size_t size);
   // For whoever has just set the events inside another: gives what is buffered to the new Read.
   void deliverInput();
+  // Has Read called again soon, or once the stream is resumed, for what it leaves in the buffer.
+  void readAgain();
 
   // A driver's sends are not held to WriteLimit, though their bytes count as queued.
   //
@@ -245,7 +247,7 @@ struct znetstream final : zrt::net::WorkerObject {
   bool changed_ = false;  // Since this round of advance() began.
   bool writing_ = false;  // Release procedures run inside a write, and may send.
   bool drainOwed_ = false;
-  bool readsInBulk_ = false;
+  bool readsInBulk_ = false, readsAgain_ = false;
   bool discarded_ = false;  // Input came after the close was requested.
 };
 

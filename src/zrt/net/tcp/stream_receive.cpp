@@ -96,8 +96,14 @@ void znetstream::afterReceive(Outcome outcome) {
 
 void znetstream::deliverInput() {
   buffered_ = input_.Size;
+  readsAgain_ = false;
   if (events_.Read && input_.Size && !requested(kClose)) events_.Read(this, &input_, data_);
   buffered_ = input_.Size;
+}
+
+void znetstream::readAgain() {
+  readsAgain_ = true;
+  wake();
 }
 
 void znetstream::adaptReadSize(size_t received) {

@@ -99,6 +99,8 @@ struct ztlsstream final : zrt::net::WorkerObject {
   void readContinuously();
   // After its End event the stream stays open for an answer, until it is closed.
   void stayOpen() { staysOpen_ = true; }
+  // Has Read called again soon for what it leaves.
+  void readAgain();
 
   // No limit holds these sends back, though their bytes count as queued. What a turn sends shares
   // records. Those that return false or nothing do so when the stream takes no sends or memory is
@@ -248,7 +250,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   bool inTurn_ = false;
   bool changed_ = false;  // Since this round of advance() began.
   bool started_ = false, opened_ = false, adopted_ = false;
-  bool wantsMore_ = false, readsContinuously_ = false, discardsInput_ = false;
+  bool wantsMore_ = false, readsContinuously_ = false, readsAgain_ = false, discardsInput_ = false;
   bool paused_ = false;
   bool inputEnded_ = false, endReported_ = false, staysOpen_ = false;
   bool writableOwed_ = false, drainOwed_ = false;

@@ -57,8 +57,9 @@ void ztlsstream::drive() {
   if (session().feedQueue().empty() && !session().hasInput() && !inputEnded_) return;
   uint64 tickets = ticketsQueued(session());
   ztlsresult result = failed() ? ZTLS_ERROR : session().drive();
-  // The end of the input must not overtake the records before it.
-  if (result == ZTLS_AGAIN && inputEnded_ && !moreArrived && !session().hasInput()) {
+  // The end of the input must not overtake the records before it, nor an owner who is reading on.
+  bool allRead = !moreArrived && !session().hasInput() && !readsAgain_;
+  if (result == ZTLS_AGAIN && inputEnded_ && allRead) {
     result = session().endInput();
   }
   available_ = input().Size;
@@ -71,7 +72,9 @@ void ztlsstream::drive() {
 }
 
 void ztlsstream::deliverInput() {
-  bool due = input().Size > delivered_ && (!delivered_ || wantsMore_ || readsContinuously_);
+  bool again = std::exchange(readsAgain_, false);
+  bool grown = input().Size > delivered_ && (!delivered_ || wantsMore_ || readsContinuously_);
+  bool due = grown || (again && input().Size && !requested(kClose));
   if (requested(kClose) && !discardsInput_) {
     // Whatever stands between a close and the peer's answer must go.
     bool piledUp = session().closeSent() && (session().wait() & ZTLS_WAIT_APPLICATION);
@@ -86,6 +89,7 @@ void ztlsstream::deliverInput() {
     consumed(delivered_ - input().Size);
     changed_ |= requested(kClose);
   }
+  changed_ |= again;  // The end of the input may have waited.
 }
 
 void ztlsstream::reportEnd() {
@@ -132,5 +136,10 @@ void ztlsstream::readMore() {
 
 void ztlsstream::readContinuously() {
   readsContinuously_ = true;
+  wake();
+}
+
+void ztlsstream::readAgain() {
+  readsAgain_ = true;
   wake();
 }
