@@ -242,7 +242,7 @@ class Windows(AppTest):
             server = self.launch(config, program=self.program, env=self.environment)
             self.stop(server.wait_for("asked for /stored"))
             self.assertEqual(len(list(data.rglob("IndexedDB.sqlite3"))), count)
-            self.assertEqual(list(passing.rglob("IndexedDB.sqlite3")), [])
+            self.assertEqual(list(passing.iterdir()), [])
 
     def test_a_second_start_brings_back_a_hidden_window(self):
         self.environment["CVN_APP_AUTOCLOSE_MS"] = "1"

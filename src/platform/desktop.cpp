@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <atomic>
 #include <climits>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <iterator>
@@ -13,6 +14,7 @@
 #include <string_view>
 
 #include "platform/desktop_library.h"
+#include "platform/file.h"
 #include "platform/stop_signal.h"
 
 namespace zrt::platform::desktop {
@@ -145,7 +147,15 @@ bool start(const DownloadHandlers& handlers) {
   return true;
 }
 
+// A helper of the web view writes a moment longer than we live, and by the folder's own path it
+// would make anew what has been removed. The way through this process ends with that.
 void setPassingStorage(const char* folder) {
+  static Descriptor anchor;
+  char path[40];
+  if (folder && openAnchor(folder, true, &anchor) == 0) {
+    std::snprintf(path, sizeof path, "/proc/%d/fd/%d", getpid(), anchor.get());
+    folder = path;
+  }
   auto create = reinterpret_cast<void* (*)(const char*, ...)>(
       dlsym(gLibrary, "webkit_website_data_manager_new"));
   void* storage = create("base-data-directory", folder, "base-cache-directory", folder, nullptr);

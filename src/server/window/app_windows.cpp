@@ -151,7 +151,8 @@ void AppWindows::close() {
 void AppWindows::finish(int exitStatus) {
   if (!thread_) return;
   if (!desktop::displayLost()) zrtThreadWaitFor(thread_.get(), kCloseWait);
-  zrtDirRemoveAll(passingStorage_.get());
+  // The web view's helper may be adding to it.
+  for (int tries = 5; tries > 0 && !zrtDirRemoveAll(passingStorage_.get()); --tries) zrtSleep(1);
   std::fflush(nullptr);
   std::_Exit(exitStatus);
 }
