@@ -154,6 +154,10 @@ class Examples(ReloadTest):
         members.pop().close()
         members[1].send(frame(0x81, "né".encode()))
         self.assertEqual([member.receive() for member in members], ["b: né"] * 3)
+        burst = range(10_000)
+        members[0].send(b"".join(frame(0x81, b"%d" % number) for number in burst))
+        for member in members:
+            self.assertEqual([member.receive() for _ in burst], [f"a: {number}" for number in burst])
         callers = [Client(clock) for _ in range(4)]  # They are still there when the server stops.
         for _ in range(2):
             for caller in callers:

@@ -10,10 +10,16 @@ typedef struct Page {
   uint32 silence; /* in seconds */
 } Page;
 
+typedef struct Message {
+  struct Message* next;
+  char text[];
+} Message;
+
 static struct {
   Page* pages;
   bool tended;
-} own[256]; /* by worker */
+  zatomicptr untold; /* the newest Message for the pages; any thread adds to them */
+} own[256];          /* by worker */
 
 /* Whether a reload has put another version of this script in its place. */
 static bool isReplaced(CVN_ServerInfo* server) {
@@ -87,16 +93,37 @@ static CVN_RequestResult openPage(CVN_HttpReq* request, zstrview* captures) {
   return takeOver(request, addPage);
 }
 
-static void tellOwnPages(znetworker* worker, ptr message) {
-  for (Page* page = own[zrtNetWorkerIndex(worker)].pages; page; page = page->next) {
-    if (zrtWsStreamText(page->ws, TEXT(message)) != ZNET_RESULT_OK) zrtWsStreamAbort(page->ws);
+static void tellOwnPages(znetworker* worker, ptr data) {
+  uint32 index = zrtNetWorkerIndex(worker);
+  Message *newest = zrtAtomicPtrExchange(&own[index].untold, NULL, ZMEMORY_ACQ_REL), *oldest = NULL;
+  for (Message* next; newest; newest = next) {
+    next = newest->next;
+    newest->next = oldest;
+    oldest = newest;
   }
-  zrtFree(message);
+  for (Message* next; oldest; oldest = next) {
+    for (Page* page = own[index].pages; page; page = page->next) {
+      if (zrtWsStreamText(page->ws, TEXT(oldest->text)) != ZNET_RESULT_OK) {
+        zrtWsStreamAbort(page->ws);
+      }
+    }
+    next = oldest->next;
+    zrtFree(oldest);
+  }
 }
 
-static void tellPages(znetengine* engine, const char* message) {
+/* In a burst a worker's queue may be full, but then what waits in there takes the message along. */
+static void tellPages(znetengine* engine, const char* text) {
+  size_t size = strlen(text) + 1;
   for (uint32 worker = 0; worker < zrtNetEngineWorkerCount(engine); ++worker) {
-    char* copy = zrtStrDup(message);
-    if (copy && !zrtNetEnginePost(engine, worker, tellOwnPages, copy)) zrtFree(copy);
+    Message* message = zrtMalloc(sizeof *message + size);
+    if (!message) continue;
+    memcpy(message->text, text, size);
+    ptr newest = zrtAtomicPtrLoad(&own[worker].untold, ZMEMORY_RELAXED);
+    do {
+      message->next = newest;
+    } while (!zrtAtomicPtrCompareExchange(&own[worker].untold, &newest, message, ZMEMORY_ACQ_REL,
+                                          ZMEMORY_RELAXED));
+    zrtNetEnginePost(engine, worker, tellOwnPages, NULL);
   }
 }

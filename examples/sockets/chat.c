@@ -4,6 +4,7 @@
  * tendPages in ../site/live.h shows how to send everybody there. */
 #include <cvnbase.h>
 #include <stdio.h>
+#include <string.h>
 
 typedef struct member {
   zwsstream* ws;
@@ -12,6 +13,7 @@ typedef struct member {
 
 static zmutex lock; /* The clients are on several workers. */
 static zmap members;
+static zstrbuf untold[256]; /* by worker: lines for its members, each with its zero */
 
 static zbytesview keyOf(zwsstream** ws) { return (zbytesview){(cbytes)ws, sizeof *ws}; }
 
@@ -34,32 +36,33 @@ static bool tell(zbytesview key, ptr value, ptr line) {
   return true;
 }
 
-/* Only its own worker may write to a client, so each worker gets the line for its own. */
-static void tellOurs(znetworker* worker, ptr line) {
+static void tellOurs(znetworker* worker, ptr data) {
+  zstrbuf* lines = &untold[zrtNetWorkerIndex(worker)];
   zrtMutexLock(&lock);
-  zrtMapVisit(&members, tell, line);
+  for (size_t at = 0; at < lines->Size; at += strlen(lines->Data + at) + 1) {
+    zrtMapVisit(&members, tell, lines->Data + at);
+  }
+  zrtStrBufClear(lines);
   zrtMutexUnlock(&lock);
-  zrtFree(line);
 }
 
 void WsText(CVN_HostInfo* host, zwsstream* ws, zstrview text) {
-  char* line = NULL;
+  znetengine* engine = host->Server->Engine;
   zrtMutexLock(&lock);
   member* sender = zrtMapGet(&members, keyOf(&ws));
   if (sender && sender->name[0]) {
-    line = zrtFormat("%s: %.*s", sender->name, (int)text.Size, text.Data);
+    /* Only its own worker may write to a client, so each worker gets the line for its own. In a
+     * burst its queue may be full, but then what waits in there takes the line along. */
+    for (uint32 i = 0; i < zrtNetEngineWorkerCount(engine); ++i) {
+      zrtStrBufAppendFormat(&untold[i], "%s: %.*s%c", sender->name, (int)text.Size, text.Data, 0);
+      zrtNetEnginePost(engine, i, tellOurs, NULL);
+    }
   } else if (sender && text.Size < sizeof sender->name) {
     snprintf(sender->name, sizeof sender->name, "%.*s", (int)text.Size, text.Data);
   } else {
     zrtWsStreamClose(ws, ZWS_CLOSE_POLICY, zrtStrView("that name is too long"));
   }
   zrtMutexUnlock(&lock);
-  znetengine* engine = host->Server->Engine;
-  for (uint32 i = 0; line && i < zrtNetEngineWorkerCount(engine); ++i) {
-    char* copy = zrtStrDup(line);
-    if (!copy || !zrtNetEnginePost(engine, i, tellOurs, copy)) zrtFree(copy);
-  }
-  zrtFree(line);
 }
 
 void ServiceInit(CVN_HostInfo* host) {
@@ -68,6 +71,7 @@ void ServiceInit(CVN_HostInfo* host) {
 }
 
 void ServiceUnit(CVN_HostInfo* host) {
+  for (int i = 0; i < 256; ++i) zrtStrBufFree(&untold[i]);
   zrtMapUnit(&members);
   zrtMutexUnit(&lock);
 }
