@@ -39,10 +39,11 @@ class Examples(ReloadTest):
         shutil.copytree(PROJECT / "examples", self.folder / "examples")
         self.site = self.folder / "examples" / name
         self.program = shutil.copy(BUILD / "cvn", self.site)
-        self.ports = [self.port] + [self.reserve_port() for _ in range(4)]
+        self.ports = [self.port] + [self.reserve_port() for _ in range(5)]
         config = json.loads((self.site / "cvn.json").read_text())
         for service in config["services"]:
             service["port"] = self.ports[max(service.get("port", 0) - 8080, 0)]
+            service["forward_to"] = self.ports[1]
         config["services"][0].update(settings, ip="127.0.0.1")
         config["engine"] = {"workers": 2}
         (self.site / "cvn.json").write_text(json.dumps(config))
@@ -140,10 +141,14 @@ class Examples(ReloadTest):
 
     def test_sockets(self):
         self.copy("sockets").serve()
-        _, lines, datagrams, chat, clock = self.ports
+        _, lines, datagrams, chat, clock, forwarder = self.ports
         client = Client(lines).send(b"one\ntw")
         self.assertEqual(client.input.readline(), b"one\n")
         self.assertEqual(client.send(b"o\n").input.readline(), b"two\n")
+        text = b"%0999d\n" % 0 * 1000
+        through = Client(forwarder).send(text)
+        through.socket.shutdown(socket.SHUT_WR)
+        self.assertTrue(through.rest() == text)
         udp = self.enterContext(socket.socket(type=socket.SOCK_DGRAM))
         udp.settimeout(PATIENCE)
         udp.sendto(b"three", ("127.0.0.1", datagrams))
