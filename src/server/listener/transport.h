@@ -50,7 +50,8 @@ class Transport {
   // May be pulled up, but is consumed only through consume().
   virtual znetbuf& input() = 0;
   virtual void consume(size_t size) = 0;
-  // Has onInput() called again soon for what it leaves there, though nothing more may come.
+  // Has onInput() called again soon for what it leaves there, though nothing more may come. The end
+  // of the input waits for that.
   virtual void readAgain() = 0;
 
   // ---- Output, which no write limit holds back. False if it is closing or memory is short. ----

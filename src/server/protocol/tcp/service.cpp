@@ -21,16 +21,10 @@ class TcpConnection final : public Connection {
     znetbuf& input = transport().input();
     size_t size = input.Size;
     tell(script_.entries.EventData, &input);
-    takesMore_ = input.Size && input.Size < size;
-    if (takesMore_) return transport().readAgain();
-    if (inputEnded_) return transport().close();
+    if (input.Size && input.Size < size) return transport().readAgain();
     if (input.Size >= receiveLimit(generation().server)) {
       logFullBuffer(script_.host->DevFile, input.Size);
     }
-  }
-  void onInputEnd() override {
-    inputEnded_ = true;
-    if (!takesMore_) transport().close();
   }
   void onClose(znetresult result, const zerror* error) override {
     tell(script_.entries.EventClose, result, error);
@@ -43,7 +37,6 @@ class TcpConnection final : public Connection {
   }
 
   Script& script_;
-  bool takesMore_ = false, inputEnded_ = false;
 };
 
 }  // namespace

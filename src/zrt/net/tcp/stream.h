@@ -87,6 +87,7 @@ struct znetstream final : zrt::net::WorkerObject {
   // For whoever has just set the events inside another: gives what is buffered to the new Read.
   void deliverInput();
   // Has Read called again soon, or once the stream is resumed, for what it leaves in the buffer.
+  // Called in Read. Until then nothing is received, not even the end.
   void readAgain();
 
   // A driver's sends are not held to WriteLimit, though their bytes count as queued.

@@ -54,7 +54,8 @@ Outcome receiveInto(Socket& socket, znetbuf& input, znetwspan room) {
 
 bool znetstream::wantsInput() const {
   if (readEnded_ || requested(kAbort)) return false;
-  return requested(kClose) || (!requested(kPause) && input_.Size < config_.ReadLimit);
+  if (requested(kClose)) return true;
+  return !requested(kPause) && !readsAgain_ && input_.Size < config_.ReadLimit;
 }
 
 Outcome znetstream::receiveAhead(Operation& operation) {

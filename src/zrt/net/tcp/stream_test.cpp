@@ -127,6 +127,19 @@ TEST_F(Stream, PausesResumesAndGoesOnSendingAfterTheEnd) {
   EXPECT_EQ(log.until("close"), "open end drain close:0");
 }
 
+TEST_F(Stream, AnOwnerWhoReadsOnGetsAllBeforeTheEnd) {
+  log.onRead = [&](znetstream*, znetbuf* input) {
+    zrtNetBufConsume(input, 1);
+    input->Size ? stream->readAgain() : log.add("all");
+  };
+  connect();
+  zrtNetStreamPause(stream);
+  peer.send(pattern(1000));
+  peer.shutdown();
+  ASSERT_TRUE(zrtNetStreamResume(stream));
+  EXPECT_EQ(log.until("end"), "open all end");
+}
+
 TEST_F(Stream, TrickledBytesShareABlock) {
   connect();
   peer.set(TCP_NODELAY, 1, IPPROTO_TCP);

@@ -99,7 +99,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   void readContinuously();
   // After its End event the stream stays open for an answer, until it is closed.
   void stayOpen() { staysOpen_ = true; }
-  // Has Read called again soon for what it leaves.
+  // Has Read called again soon for what it leaves. An End waits for that.
   void readAgain();
 
   // No limit holds these sends back, though their bytes count as queued. What a turn sends shares

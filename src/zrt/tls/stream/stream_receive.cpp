@@ -93,7 +93,7 @@ void ztlsstream::deliverInput() {
 }
 
 void ztlsstream::reportEnd() {
-  if (endReported_ || !session().closeReceived() || broken()) return;
+  if (endReported_ || readsAgain_ || !session().closeReceived() || broken()) return;
   // An owner who sits on its plaintext hears of the end once that is consumed, or the peer is gone.
   bool awaited = input().Size == 0 || wantsMore_ || readsContinuously_ || requested(kClose);
   if (!awaited && !inputEnded_) return;
