@@ -13,6 +13,9 @@ typedef struct side {
 } side;
 
 static znetaddr target;
+static zmutex lock;        /* It guards the far streams, which ServiceUnit ends. */
+static zptrarray farSides; /* of znetstream* */
+static zcond allGone;
 
 static void closeSide(side* which) {
   if (which->tls) zrtTlsStreamClose(which->tls);
@@ -70,6 +73,14 @@ static void tcpClosed(znetstream* tcp, znetresult result, const zerror* error, p
   hasClosed(which);
 }
 
+static void farClosed(znetstream* tcp, znetresult result, const zerror* error, ptr which) {
+  zrtMutexLock(&lock);
+  zrtPtrArrayRemoveSwap(&farSides, zrtPtrArrayFind(&farSides, tcp));
+  if (farSides.Count == 0) zrtCondSignal(&allGone);
+  zrtMutexUnlock(&lock);
+  tcpClosed(tcp, result, error, which);
+}
+
 /* Many clients end a TLS connection by just hanging up, which counts as an error. */
 static void tlsRead(ztlsstream* tls, znetbuf* input, ptr from) { passOn(from); }
 static void tlsEnded(ztlsstream* tls, ptr from) { hasEnded(from); }
@@ -80,6 +91,8 @@ static void tlsClosed(ztlsstream* tls, znetresult result, const zerror* error, p
 
 static const znetstreamevents kTcpEvents = {
     .Read = tcpRead, .End = tcpEnded, .LowWater = tcpHasRoom, .Close = tcpClosed};
+static const znetstreamevents kFarEvents = {
+    .Read = tcpRead, .End = tcpEnded, .LowWater = tcpHasRoom, .Close = farClosed};
 static const ztlsstreamevents kTlsEvents = {
     .Read = tlsRead, .End = tlsEnded, .Writable = tlsHasRoom, .Close = tlsClosed};
 
@@ -94,7 +107,7 @@ void EventOpen(CVN_HostInfo* host, CVN_StreamConn* connection) {
   side *client = zrtCalloc(1, sizeof *client), *far = zrtCalloc(1, sizeof *far);
   if (client && far) {
     far->tcp =
-        zrtNetStreamConnect(host->Server->Engine, &target, worker, &config, &kTcpEvents, far);
+        zrtNetStreamConnect(host->Server->Engine, &target, worker, &config, &kFarEvents, far);
   }
   if (!client || !far || !far->tcp) {
     zrtNetStreamAbort(tcp);
@@ -102,6 +115,9 @@ void EventOpen(CVN_HostInfo* host, CVN_StreamConn* connection) {
     zrtFree(far);
     return;
   }
+  zrtMutexLock(&lock);
+  zrtPtrArrayPush(&farSides, far->tcp);
+  zrtMutexUnlock(&lock);
   far->other = client;
   client->other = far;
   if (connection->tls) {
@@ -116,7 +132,22 @@ void EventOpen(CVN_HostInfo* host, CVN_StreamConn* connection) {
 void EventData(CVN_HostInfo* host, CVN_StreamConn* connection, znetbuf* input) {} /* never called */
 
 void ServiceInit(CVN_HostInfo* host) {
+  zrtMutexInit(&lock);
+  zrtCondInit(&allGone);
+  zrtPtrArrayInit(&farSides);
   int64 port = 0;
   zrtValueGetInt(zrtValueObjectGet(host->Server->Custom, zrtStrView("forward_to")), &port);
   zrtNetAddrLoopback(&target, ZNET_FAMILY_IPV4, port);
+}
+
+/* The clients have gone. What they have sent last gets ten seconds to arrive. */
+void ServiceUnit(CVN_HostInfo* host) {
+  zdeadline patience = zrtDeadlineAfter(10000000);
+  zrtMutexLock(&lock);
+  while (farSides.Count && zrtCondWaitUntil(&allGone, &lock, patience) == ZWAIT_OK) {
+  }
+  for (size_t i = 0; i < farSides.Count; ++i) zrtNetStreamAbort(zrtPtrArrayGet(&farSides, i));
+  while (farSides.Count) zrtCondWait(&allGone, &lock);
+  zrtMutexUnlock(&lock);
+  zrtPtrArrayUnit(&farSides);
 }
