@@ -23,7 +23,8 @@ else()
     set(sanitizers -fsanitize=thread)
   elseif(VARIANT STREQUAL fuzz)
     set(sanitizers -fsanitize=address,undefined,fuzzer-no-link -fno-sanitize-recover=all)
-    add_compile_options(-Wno-error)  # Warnings are g++'s business; clang is here for libFuzzer.
+    # Warnings are g++'s business. Clang is here for libFuzzer, and for the rules of core/lock.h.
+    add_compile_options(-Wno-error -Werror=thread-safety)
   else()
     message(FATAL_ERROR "unknown VARIANT ${VARIANT}")
   endif()

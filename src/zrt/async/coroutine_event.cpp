@@ -12,10 +12,10 @@ struct Event {
 
   uint32 tag;
   bool manualReset;
-  bool signaled;
-  size_t inside = 0;  // Counts a released waiter too, until it has run.
+  bool signaled GUARDED_BY(mutex);
+  size_t inside GUARDED_BY(mutex) = 0;  // Counts a released waiter too, until it has run.
   Mutex mutex;
-  WaiterQueue waiters;
+  WaiterQueue waiters GUARDED_BY(mutex);
 };
 static_assert(sizeof(Event) <= sizeof(zcoevent));
 

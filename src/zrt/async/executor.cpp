@@ -262,7 +262,7 @@ bool zrtExecutorSubmitBatch(zexecutor* executor, const zexecutoritem* items, siz
   return fail(refusal);
 }
 
-bool zrtExecutorClose(zexecutor* executor) {
+UNCHECKED_LOCKING bool zrtExecutorClose(zexecutor* executor) {
   if (!executor) return fail(ZERR_ARGUMENT);
   // With every mutex held, so that whoever sees the flag also sees all that was accepted.
   for (Worker& worker : executor->workers) worker.mutex.lock();

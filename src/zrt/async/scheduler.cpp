@@ -54,8 +54,7 @@ void run(Scheduled* next) {
   scheduler->finished.pushBack(next);
 }
 
-// With the mutex held.
-bool runPost(zcosched* scheduler) {
+bool runPost(zcosched* scheduler) REQUIRES(scheduler->mutex) {
   Owned<Post> post(scheduler->posts.popFront());
   if (!post) return false;
   --scheduler->postCount;

@@ -49,8 +49,6 @@ struct Post {
 
 // Makes a parked coroutine ready.
 void endPark(Scheduled* coroutine, zwaitresult result);
-// With the mutex held: ends the parks that have been woken or have run out.
-void endDueParks(zcosched* scheduler);
 
 }  // namespace zrt::async
 
@@ -69,12 +67,19 @@ struct zcosched {
 
   zrt::Mutex mutex;
   zrt::Condition signal;
-  zrt::LinkedList<Scheduled, &Scheduled::waking> wakes;
-  zrt::LinkedList<zrt::async::Post, &zrt::async::Post::link> posts;
-  size_t postCount = 0;
+  zrt::LinkedList<Scheduled, &Scheduled::waking> wakes GUARDED_BY(mutex);
+  zrt::LinkedList<zrt::async::Post, &zrt::async::Post::link> posts GUARDED_BY(mutex);
+  size_t postCount GUARDED_BY(mutex) = 0;
   bool closed = false;  // Written only by the scheduler's thread, which reads it freely.
 
   zdeadline nextDeadline() const {
     return timers.top() ? timers.top()->deadline : ZRT_DEADLINE_NEVER;
   }
 };
+
+namespace zrt::async {
+
+// Ends the parks that have been woken or have run out.
+void endDueParks(zcosched* scheduler) REQUIRES(scheduler->mutex);
+
+}  // namespace zrt::async

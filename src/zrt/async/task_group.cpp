@@ -34,8 +34,8 @@ struct ztaskgroup {
   zrt::async::FuturePair done;  // The promise is taken by whoever resolves it.
 
   mutable zrt::Mutex mutex;
-  ztaskgroupstats stats = {.FirstIndex = SIZE_MAX, .Accepting = true};
-  zrt::ErrorPtr firstError;
+  ztaskgroupstats stats GUARDED_BY(mutex) = {.FirstIndex = SIZE_MAX, .Accepting = true};
+  zrt::ErrorPtr firstError GUARDED_BY(mutex);
   // The tracked items that a cancellation, and the children that a close, has yet to reach.
   zrt::LinkedList<zrt::async::GroupItem, &zrt::async::GroupItem::toCancel> uncancelled;
   zrt::LinkedList<zrt::async::GroupItem, &zrt::async::GroupItem::toClose> unclosed;

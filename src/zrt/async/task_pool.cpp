@@ -7,17 +7,15 @@
 namespace zrt::async {
 namespace {
 
-// ---- With the mutex held ----
-
-bool isDrained(const ztaskpool* pool) {
+bool isDrained(const ztaskpool* pool) REQUIRES(pool->mutex) {
   return pool->stats.Queued + pool->stats.Running + pool->unfinishedReclaims == 0;
 }
 
-void noteProgress(ztaskpool* pool) {
+void noteProgress(ztaskpool* pool) REQUIRES(pool->mutex) {
   if (isDrained(pool)) pool->drained.notifyAll();
 }
 
-void countEnd(ztaskpool* pool, zfuturestate state) {
+void countEnd(ztaskpool* pool, zfuturestate state) REQUIRES(pool->mutex) {
   ztaskpoolstats& stats = pool->stats;
   ++stats.Completed;
   stats.Succeeded += state == ZFUTURE_RESOLVED;
@@ -185,9 +183,9 @@ ztaskpool* zrtTaskPoolCreate(const ztaskpoolconfig* given) {
   }
   if (!config.QueueLimit) config.QueueLimit = ZRT_TASK_POOL_QUEUE_LIMIT_DEFAULT;
 
-  Handle<ztaskpool, stopAndRelease> pool(new (onHeap()) ztaskpool);
+  Handle<ztaskpool, stopAndRelease> pool(
+      new (onHeap()) ztaskpool{.stats = {config.Threads, config.QueueLimit}});
   if (!pool) return nullptr;
-  pool->stats = {config.Threads, config.QueueLimit};
   if (!pool->workers.start(config.Threads, config.StackSize, work, pool.get())) return nullptr;
   return pool.release();
 }
@@ -254,7 +252,7 @@ zwaitresult zrtTaskPoolWaitUntilCancel(ztaskpool* pool, zdeadline deadline, zcan
   });
   if (wake.failed()) return ZWAIT_ERROR;
   Lock lock(pool->mutex);
-  auto over = [&] { return isDrained(pool) || zrtCancelRequested(cancel); };
+  auto over = [&]() REQUIRES(pool->mutex) { return isDrained(pool) || zrtCancelRequested(cancel); };
   if (!pool->drained.waitUntil(pool->mutex, deadline, over)) return ZWAIT_TIMEOUT;
   return isDrained(pool) ? ZWAIT_OK : ZWAIT_CANCELLED;
 }

@@ -18,17 +18,17 @@ using TaskList = LinkedList<Task, &Task::link>;
 
 struct ztaskpool {
   mutable zrt::Mutex mutex;
-  ztaskpoolstats stats = {};
-  zrt::async::TaskList queue, running;
-  size_t queueLength = 0;
-  uint64 requestsAtPurge = 0;
-  zrt::LinkedList<zrt::async::ReclaimJob, &zrt::async::ReclaimJob::link> reclaims;
-  size_t unfinishedReclaims = 0;
-  size_t resources = 0;
-  zrt::async::WaiterQueue submitters;  // Waiting for room.
+  ztaskpoolstats stats GUARDED_BY(mutex) = {};
+  zrt::async::TaskList queue GUARDED_BY(mutex), running GUARDED_BY(mutex);
+  size_t queueLength GUARDED_BY(mutex) = 0;
+  uint64 requestsAtPurge GUARDED_BY(mutex) = 0;
+  zrt::LinkedList<zrt::async::ReclaimJob, &zrt::async::ReclaimJob::link> reclaims GUARDED_BY(mutex);
+  size_t unfinishedReclaims GUARDED_BY(mutex) = 0;
+  size_t resources GUARDED_BY(mutex) = 0;
+  zrt::async::WaiterQueue submitters GUARDED_BY(mutex);  // Waiting for room.
   zrt::Condition drained;
-  bool destroying = false;
-  bool stopping = false;
+  bool destroying GUARDED_BY(mutex) = false;
+  bool stopping GUARDED_BY(mutex) = false;
 
   // Whether a worker has reason to take the mutex. Raised with the mutex held.
   std::atomic<bool> hasWork = false;
@@ -36,8 +36,8 @@ struct ztaskpool {
   zrt::async::WorkerThreads workers;
   std::atomic<size_t> callers = 0;
 
-  zrt::RefCount refs;    // The creator's, and a collector's.
-  bool cleared = false;  // This and the claim belong to a collector.
+  zrt::RefCount refs{1};  // The creator's, and a collector's.
+  bool cleared = false;   // This and the claim belong to a collector.
   const void* claim = nullptr;
 };
 
@@ -60,15 +60,15 @@ class PoolCall {
   ztaskpool* pool_;
 };
 
-// With the mutex held. The second lets the workers end once they have run out of work.
-void closePool(ztaskpool* pool);
-void stopWorkers(ztaskpool* pool);
+void closePool(ztaskpool* pool) REQUIRES(pool->mutex);
+// Lets the workers end once they have run out of work.
+void stopWorkers(ztaskpool* pool) REQUIRES(pool->mutex);
 
 void releasePool(ztaskpool* pool);
 
-// Both need the mutex. The second, which lets go of it meanwhile, is for tasks that count as Queued
-// but have left the queue or never joined it.
-IdleWorkers::Roused announceWork(ztaskpool* pool, size_t workers);
-void cancelAll(ztaskpool* pool, TaskList& tasks);
+IdleWorkers::Roused announceWork(ztaskpool* pool, size_t workers) REQUIRES(pool->mutex);
+// For tasks that count as Queued but have left the queue or never joined it. Lets go of the mutex
+// meanwhile.
+void cancelAll(ztaskpool* pool, TaskList& tasks) REQUIRES(pool->mutex);
 
 }  // namespace zrt::async

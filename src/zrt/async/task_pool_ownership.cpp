@@ -10,11 +10,13 @@ namespace zrt::async {
 namespace {
 
 struct PoolRules : Participant<ztaskpool> {
-  static bool isSteady(ztaskpool& pool) {
+  UNCHECKED_LOCKING static bool isSteady(ztaskpool& pool) {
     return !pool.callers && !pool.destroying && pool.running.empty() && !pool.unfinishedReclaims;
   }
-  static size_t count(ztaskpool& pool) { return pool.refs.value() + pool.resources; }
-  static bool trace(ztaskpool& pool, Edges edges) {
+  UNCHECKED_LOCKING static size_t count(ztaskpool& pool) {
+    return pool.refs.value() + pool.resources;
+  }
+  UNCHECKED_LOCKING static bool trace(ztaskpool& pool, Edges edges) {
     for (Task* task : pool.queue) {
       if (!edges({task, &kTaskOps})) return false;
     }

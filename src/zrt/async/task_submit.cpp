@@ -5,10 +5,8 @@
 namespace zrt::async {
 namespace {
 
-// ---- With the mutex held ----
-
 // Makes room by ending the queued tasks whose tokens were requested. False when there are none.
-bool purge(ztaskpool* pool) {
+bool purge(ztaskpool* pool) REQUIRES(pool->mutex) {
   uint64 requests = cancelRequestCount();
   if (std::exchange(pool->requestsAtPurge, requests) == requests) return false;
   TaskList cancelled;
@@ -24,10 +22,12 @@ bool purge(ztaskpool* pool) {
   return true;
 }
 
-bool hasRoom(const ztaskpool* pool) { return pool->queueLength < pool->stats.QueueLimit; }
+bool hasRoom(const ztaskpool* pool) REQUIRES(pool->mutex) {
+  return pool->queueLength < pool->stats.QueueLimit;
+}
 
 // NONE when the task can be accepted. One that is cancelled already needs no room.
-zerrkind obstacle(ztaskpool* pool, const Task* task) {
+zerrkind obstacle(ztaskpool* pool, const Task* task) REQUIRES(pool->mutex) {
   do {
     if (pool->stats.Closed) return ZERR_CLOSED;
     if (hasRoom(pool) || zrtCancelRequested(task->token())) return ZERR_NONE;
@@ -35,7 +35,7 @@ zerrkind obstacle(ztaskpool* pool, const Task* task) {
   return ZERR_AGAIN;
 }
 
-IdleWorkers::Roused accept(ztaskpool* pool, Task* task) {
+IdleWorkers::Roused accept(ztaskpool* pool, Task* task) REQUIRES(pool->mutex) {
   ++pool->stats.Submitted;
   ++pool->stats.Queued;
   if (zrtCancelRequested(task->token())) {
@@ -56,8 +56,8 @@ struct Patience {
   zcancel* cancel;
 };
 
-// With the mutex held: sleeps until there may be room, or says why the submitter gives up.
-zerrkind waitForRoom(ztaskpool* pool, Task* task, Patience patience) {
+// Sleeps until there may be room, or says why the submitter gives up.
+zerrkind waitForRoom(ztaskpool* pool, Task* task, Patience patience) REQUIRES(pool->mutex) {
   if (pool->workers.includeCaller()) return ZERR_STATE;
   if (zrtCancelRequested(patience.cancel)) return ZERR_CANCELLED;
   if (zrtDeadlineExpired(patience.deadline)) return ZERR_TIMEOUT;

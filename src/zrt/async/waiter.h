@@ -51,7 +51,7 @@ class Waiter {
 class WaiterQueue {
  public:
   // OK once the waiter has been released, whatever else happened by then.
-  zwaitresult wait(Scheduled* coroutine, Mutex& mutex, zdeadline deadline) {
+  zwaitresult wait(Scheduled* coroutine, Mutex& mutex, zdeadline deadline) REQUIRES(mutex) {
     Waiter waiter(coroutine);
     waiters_.pushBack(&waiter);
     for (;;) {

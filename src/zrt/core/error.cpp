@@ -69,8 +69,8 @@ struct HandlerCall {
 struct Handler {
   Mutex mutex;  // Keeps the pair together; without a procedure nobody needs to take it.
   std::atomic<zerrorhandler> procedure;
-  ptr data = nullptr;
-  LinkedList<HandlerCall, &HandlerCall::link> calls;  // Those under way.
+  ptr data GUARDED_BY(mutex) = nullptr;
+  LinkedList<HandlerCall, &HandlerCall::link> calls GUARDED_BY(mutex);  // Those under way.
   Condition callEnded;
 };
 constinit Handler gHandler;
@@ -137,7 +137,7 @@ void dropErrorHandlerIn(const void* code, size_t size) {
   };
   Lock lock(gHandler.mutex);
   if (inside(gHandler.procedure)) gHandler.procedure = nullptr;
-  gHandler.callEnded.waitUntil(gHandler.mutex, ZRT_DEADLINE_NEVER, [&] {
+  gHandler.callEnded.waitUntil(gHandler.mutex, ZRT_DEADLINE_NEVER, [&]() REQUIRES(gHandler.mutex) {
     for (HandlerCall* call : gHandler.calls) {
       if (inside(call->procedure)) return false;
     }

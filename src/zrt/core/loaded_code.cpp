@@ -6,12 +6,12 @@ namespace zrt {
 namespace {
 
 constinit Mutex gMutex;
-constinit LinkedList<LoadedCode, &LoadedCode::link> gLoaded;
+constinit LinkedList<LoadedCode, &LoadedCode::link> gLoaded GUARDED_BY(gMutex);
 // All code that was ever loaded lies between these, so that most procedures of the program itself
 // are told apart without the mutex.
 constinit std::atomic<uintptr_t> gLowest = UINTPTR_MAX, gHighest = 0;
 
-LoadedCode* find(const void* address) {
+LoadedCode* find(const void* address) REQUIRES(gMutex) {
   for (LoadedCode* code : gLoaded) {
     if (code->region.overlaps({address, 1})) return code;
   }
@@ -45,6 +45,8 @@ LoadedCode* LoadedCode::hold(const void* procedure) {
   return code;
 }
 
-const LoadedCode* LoadedCode::findUnlocked(const void* address) { return find(address); }
+UNCHECKED_LOCKING const LoadedCode* LoadedCode::findUnlocked(const void* address) {
+  return find(address);
+}
 
 }  // namespace zrt

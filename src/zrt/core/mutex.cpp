@@ -18,11 +18,11 @@ struct OwnedMutex : SyncObject<OwnedMutex, zmutex> {
     return owner.load(std::memory_order_relaxed) == platform::threadId();
   }
   void claim() { owner.store(platform::threadId(), std::memory_order_relaxed); }
-  void lock() {
+  UNCHECKED_LOCKING void lock() {
     mutex.lock();
     claim();
   }
-  void unlock() {
+  UNCHECKED_LOCKING void unlock() {
     owner.store(0, std::memory_order_relaxed);
     mutex.unlock();
   }
@@ -67,7 +67,7 @@ bool zrtMutexLock(zmutex* record) {
   return true;
 }
 
-bool zrtMutexTryLock(zmutex* record) {
+UNCHECKED_LOCKING bool zrtMutexTryLock(zmutex* record) {
   OwnedMutex* mutex = OwnedMutex::in(record);
   if (!mutex || !mutex->mutex.tryLock()) return false;
   mutex->claim();

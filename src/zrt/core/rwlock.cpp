@@ -7,13 +7,13 @@
 namespace zrt {
 namespace {
 
-// The steps run under `mutex`.
 struct RWLock : SyncObject<RWLock, zrwlock> {
   static constexpr uint32 kTag = guardOf("ZTRW");
   uint32 tag;
   Mutex mutex;
-  uint32 readers = 0, waitingReaders = 0, waitingWriters = 0;
-  uint32 writer = 0;  // A thread's id.
+  uint32 readers GUARDED_BY(mutex) = 0, waitingReaders GUARDED_BY(mutex) = 0;
+  uint32 waitingWriters GUARDED_BY(mutex) = 0;
+  uint32 writer GUARDED_BY(mutex) = 0;  // A thread's id.
   Condition readable, writable;
 
   bool idle() {
@@ -21,12 +21,12 @@ struct RWLock : SyncObject<RWLock, zrwlock> {
     return !writer && !readers && !waitingReaders && !waitingWriters;
   }
 
-  bool callerWrites() const { return writer == platform::threadId(); }
+  bool callerWrites() const REQUIRES(mutex) { return writer == platform::threadId(); }
 
-  bool tryRead() { return !writer && !waitingWriters && ++readers; }
-  bool tryWrite() { return !writer && !readers && (writer = platform::threadId()); }
+  bool tryRead() REQUIRES(mutex) { return !writer && !waitingWriters && ++readers; }
+  bool tryWrite() REQUIRES(mutex) { return !writer && !readers && (writer = platform::threadId()); }
 
-  bool read() {
+  bool read() REQUIRES(mutex) {
     if (callerWrites()) return false;
     ++waitingReaders;
     while (!tryRead()) readable.wait(mutex);
@@ -34,7 +34,7 @@ struct RWLock : SyncObject<RWLock, zrwlock> {
     return true;
   }
 
-  bool write() {
+  bool write() REQUIRES(mutex) {
     if (callerWrites()) return false;
     ++waitingWriters;
     while (!tryWrite()) writable.wait(mutex);
@@ -42,21 +42,21 @@ struct RWLock : SyncObject<RWLock, zrwlock> {
     return true;
   }
 
-  bool endRead() {
+  bool endRead() REQUIRES(mutex) {
     if (!readers) return false;
     if (--readers == 0) writable.notifyOne();
     return true;
   }
 
-  bool endWrite() {
+  bool endWrite() REQUIRES(mutex) {
     if (!callerWrites()) return false;
     writer = 0;
     waitingWriters ? writable.notifyOne() : readable.notifyAll();
     return true;
   }
 
-  bool downgrade() { return endWrite() && ++readers; }
-  bool upgrade() { return endRead() && write(); }
+  bool downgrade() REQUIRES(mutex) { return endWrite() && ++readers; }
+  bool upgrade() REQUIRES(mutex) { return endRead() && write(); }
 
   // For a step whose false is an answer.
   bool attempt(bool (RWLock::*step)()) {

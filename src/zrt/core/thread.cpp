@@ -15,10 +15,10 @@ struct zthread {
   zrt::RefCount count{2};  // The creator's and the running thread's.
   std::atomic<bool> stopRequested = false;
 
-  mutable zrt::Mutex mutex;  // Guards what follows, and every drop of a reference.
+  mutable zrt::Mutex mutex;  // Also held for every drop of a reference.
   mutable zrt::Condition changed;
-  uint32 id = 0;  // Until the thread has started.
-  bool finished = false;
+  uint32 id GUARDED_BY(mutex) = 0;  // Until the thread has started.
+  bool finished GUARDED_BY(mutex) = false;
   int32 exitCode = 0;
 };
 
@@ -27,8 +27,7 @@ namespace {
 
 thread_local constinit zthread* tCurrent = nullptr;
 
-// Drops a reference and the mutex, which the caller holds.
-void releaseAndUnlock(zthread* thread) {
+void releaseAndUnlock(zthread* thread) RELEASES(thread->mutex) {
   bool last = thread->count.release();
   thread->mutex.unlock();
   if (last) destroy(thread);
@@ -98,8 +97,8 @@ zwaitresult zrtThreadWaitUntil(zthread* thread, zdeadline deadline) {
   if (!thread) return fail(ZERR_ARGUMENT).as(ZWAIT_ERROR);
   if (thread == tCurrent) return fail(ZERR_STATE).as(ZWAIT_ERROR);
   Lock lock(thread->mutex);
-  bool finished =
-      thread->changed.waitUntil(thread->mutex, deadline, [&] { return thread->finished; });
+  bool finished = thread->changed.waitUntil(
+      thread->mutex, deadline, [&]() REQUIRES(thread->mutex) { return thread->finished; });
   return finished ? ZWAIT_OK : ZWAIT_TIMEOUT;
 }
 

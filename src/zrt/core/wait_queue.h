@@ -35,7 +35,7 @@ class WaitQueue {
     // Picks the first `count` waiters, or as many as there are, and returns their number.
     uint32 pick(uint32 count = UINT32_MAX);
     // Joins the line and unlocks for good. False when the deadline came first.
-    bool wait(zdeadline deadline);
+    UNCHECKED_LOCKING bool wait(zdeadline deadline);
 
    private:
     WaitQueue* queue_;  // Null once unlocked.

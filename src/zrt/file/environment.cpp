@@ -27,7 +27,7 @@ struct Change {
 
 // Nothing that can set an error runs under the mutex: the error handler may read a variable.
 constinit Mutex gMutex;
-constinit LinkedList<Change, &Change::link> gChanges;
+constinit LinkedList<Change, &Change::link> gChanges GUARDED_BY(gMutex);
 
 cstr initialValue(std::string_view name) {
   for (const cstr* entry = platform::initialEnvironment(); *entry; ++entry) {
@@ -38,7 +38,7 @@ cstr initialValue(std::string_view name) {
   return nullptr;
 }
 
-Change* findChange(std::string_view name) {
+Change* findChange(std::string_view name) REQUIRES(gMutex) {
   for (Change* change : gChanges) {
     if (change->name.get() == name) return change;
   }

@@ -26,12 +26,12 @@ class RangeLocks {
     Link<Range> link;
   };
 
-  bool conflicts(const Range& wanted) const;
-  int remove(int descriptor, Range* range);
+  bool conflicts(const Range& wanted) const REQUIRES(mutex_);
+  int remove(int descriptor, Range* range) REQUIRES(mutex_);
 
   Mutex mutex_;
   Condition removed_;
-  LinkedList<Range, &Range::link> ranges_;  // By `first`.
+  LinkedList<Range, &Range::link> ranges_ GUARDED_BY(mutex_);  // By `first`.
 };
 
 }  // namespace zrt::file

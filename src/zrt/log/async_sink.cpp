@@ -106,7 +106,7 @@ class AsyncSink final : public Wrapper {
     return kEnqueue.fail(ZERR_CLOSED, kErrors.closed.message).as(ZLOG_RESULT_ERROR);
   }
 
-  bool enqueueBarrier(Barrier* barrier) override {
+  bool enqueueBarrier(Barrier* barrier) REQUIRES(mutex_) override {
     while (!closed_ && !hasRoom(0)) awaitRoom();
     if (closed_) return false;
     push(barrier);
@@ -153,14 +153,12 @@ class AsyncSink final : public Wrapper {
     return entry;
   }
 
-  // ---- Under the mutex ----
-
-  bool hasRoom(size_t size) const {
+  bool hasRoom(size_t size) const REQUIRES(mutex_) {
     return stats_.Queued < config_.Capacity && size <= config_.ByteLimit - stats_.QueueBytes;
   }
 
   // False if the new record has to be dropped. Otherwise there is room, or the sink is closed.
-  bool makeRoom(size_t size, Unwanted& unwanted) {
+  bool makeRoom(size_t size, Unwanted& unwanted) REQUIRES(mutex_) {
     while (!closed_ && !hasRoom(size)) {
       if (config_.Full == ZLOG_ASYNC_BLOCK) {
         awaitRoom();
@@ -174,19 +172,19 @@ class AsyncSink final : public Wrapper {
     return true;
   }
 
-  void awaitRoom() {
+  void awaitRoom() REQUIRES(mutex_) {
     roomWanted_ = true;
     room_.wait(mutex_, zrtDeadlineAfter(kLookForRoom));
   }
 
-  void push(Entry* entry) {
+  void push(Entry* entry) REQUIRES(mutex_) {
     queue_.pushBack(entry);
     stats_.PeakQueued = std::max(stats_.PeakQueued, ++stats_.Queued);
     stats_.PeakBytes = std::max(stats_.PeakBytes, stats_.QueueBytes += entry->size);
     if (std::exchange(workerAsleep_, false)) work_.notifyOne();
   }
 
-  Entry* pop() {
+  Entry* pop() REQUIRES(mutex_) {
     Entry* entry = queue_.popFront();
     --stats_.Queued;
     stats_.QueueBytes -= entry->size;
@@ -195,10 +193,10 @@ class AsyncSink final : public Wrapper {
 
   const zlogasyncconfig config_;
   Condition room_;
-  Entries queue_;
-  zlogasyncstats stats_{};  // Those that Wrapper doesn't keep.
+  Entries queue_ GUARDED_BY(mutex_);
+  zlogasyncstats stats_ GUARDED_BY(mutex_) = {};  // Those that Wrapper doesn't keep.
   // With these a sleeper is woken once, and not by every record until it gets to run.
-  bool workerAsleep_ = false, roomWanted_ = false;
+  bool workerAsleep_ GUARDED_BY(mutex_) = false, roomWanted_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace

@@ -93,8 +93,8 @@ struct zlogger : Stage {
     return steps.ok() ? best : ZLOG_RESULT_ERROR;
   }
 
-  Mutex mutex_;  // Guards the pointer.
-  ListPtr list_;
+  Mutex mutex_;
+  ListPtr list_ GUARDED_BY(mutex_);
 };
 
 zlogger* zrtLogCreate(zstrview name, zloglevel level) {
@@ -152,7 +152,7 @@ bool zrtLogFlush(zlogger* logger) {
 namespace {
 
 constinit Mutex gDefaultMutex;
-constinit zlogger* gDefault = nullptr;
+constinit zlogger* gDefault GUARDED_BY(gDefaultMutex) = nullptr;
 
 }  // namespace
 

@@ -119,7 +119,7 @@ class RingSink final : public Wrapper {
     }
   }
 
-  bool enqueueBarrier(Barrier* barrier) override {
+  bool enqueueBarrier(Barrier* barrier) REQUIRES(mutex_) override {
     if (closed_) return false;
     barriers_.pushBack(barrier);
     work_.notifyOne();
@@ -151,8 +151,8 @@ class RingSink final : public Wrapper {
     }
   }
 
-  // Under the mutex. A flush or the closing cuts the sleep short, but a record doesn't.
-  void rest() {
+  // A flush or the closing cuts the sleep short, but a record doesn't.
+  void rest() REQUIRES(mutex_) {
     if (uint64 wait = config_.IdleWait) {
       uint64 rounding = (ZRT_TIME_MILLISECOND - wait % ZRT_TIME_MILLISECOND) % ZRT_TIME_MILLISECOND;
       work_.wait(mutex_, zrtDeadlineAfter(std::max(wait, wait + rounding)));
@@ -185,7 +185,7 @@ class RingSink final : public Wrapper {
   const int lapBits_;
   size_t stride_ = 0;
   Owned<char> slots_;
-  Entries barriers_;                         // Under the mutex.
+  Entries barriers_ GUARDED_BY(mutex_);
   std::atomic<uint64> head_ = 0, tail_ = 0;  // The next positions to deliver and to claim.
   std::atomic<uint64> dropped_ = 0, oversized_ = 0;
   std::atomic<size_t> bytes_ = 0, peakQueued_ = 0, peakBytes_ = 0;

@@ -66,8 +66,8 @@ class Wrapper : public zlogsink {
  private:
   // On any thread but the worker.
   virtual zlogresult enqueue(const zlogrecord& record) = 0;
-  // Under the mutex. False if the wrapper is closed.
-  virtual bool enqueueBarrier(Barrier* barrier) = 0;
+  // False if the wrapper is closed.
+  virtual bool enqueueBarrier(Barrier* barrier) REQUIRES(mutex_) = 0;
   // Sets `closed_` and wakes whoever must know.
   virtual void close() = 0;
   // The worker's loop. It returns when the wrapper is closed and nothing waits.
@@ -87,7 +87,7 @@ class Wrapper : public zlogsink {
   ThreadPtr worker_;
   std::atomic<uint32> flushers_ = 0;  // The threads inside onFlush.
   bool droppedByWorker_ = false;
-  ErrorPtr lastError_;  // Under the mutex.
+  ErrorPtr lastError_ GUARDED_BY(mutex_);
 };
 
 template <class Sink>

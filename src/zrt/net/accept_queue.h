@@ -77,7 +77,7 @@ class AcceptQueue {
   using Waiter = typename WaitList<AnyStream>::Waiter;
 
   // Null for null.
-  Stream* take(Stream* stream) {
+  Stream* take(Stream* stream) REQUIRES(waits_.mutex) {
     if (!stream) return nullptr;
     streams_.remove(stream);
     size_ -= 1;
@@ -86,7 +86,7 @@ class AcceptQueue {
 
   std::atomic<bool> open_ = true;
   WaitList<AnyStream> waits_;  // Its mutex guards changes of the rest too.
-  LinkedList<Stream, &Stream::acceptLink> streams_;
+  LinkedList<Stream, &Stream::acceptLink> streams_ GUARDED_BY(waits_.mutex);
   Published<uint64> admitted_;
   Published<uint32> size_, peak_;
 };

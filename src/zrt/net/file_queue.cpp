@@ -48,7 +48,7 @@ void FileQueue::collect() {
 void FileQueue::run() {
   Lock lock(mutex_);
   for (;;) {
-    changed_.waitUntil(mutex_, ZRT_DEADLINE_NEVER, [&] { return stopping_ || !queued_.empty(); });
+    while (!stopping_ && queued_.empty()) changed_.wait(mutex_);
     if (stopping_) return;
     Operation* operation = queued_.popFront();
     auto attempt = std::exchange(operation->attempt, nullptr);

@@ -30,8 +30,9 @@ class FileQueue {
 
   Mutex mutex_;
   Condition changed_;
-  OperationList queued_, ended_;  // Only those that are queued have an `attempt`.
-  bool stopping_ = false;
+  OperationList queued_ GUARDED_BY(mutex_);  // Only these have an `attempt`.
+  OperationList ended_ GUARDED_BY(mutex_);
+  bool stopping_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace zrt::net

@@ -55,7 +55,7 @@ class NodeCache {
     Spare* next;
   };
 
-  Spare*& list(size_t size) { return lists_[std::countr_zero(size / kSmallest)]; }
+  Spare*& list(size_t size) REQUIRES(mutex_) { return lists_[std::countr_zero(size / kSmallest)]; }
 
   bool keep(Spare* block, size_t size) {
     std::memset(block, 0, size);
@@ -67,9 +67,9 @@ class NodeCache {
   }
 
   Mutex mutex_;
-  Spare* lists_[std::bit_width(kLargest / kSmallest)] = {};
+  Spare* lists_[std::bit_width(kLargest / kSmallest)] GUARDED_BY(mutex_) = {};
   std::atomic<size_t> cachedBytes_ = 0;
-  size_t budget_ = 0;
+  size_t budget_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace zrt::net

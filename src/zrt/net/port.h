@@ -71,9 +71,9 @@ struct znetport {
 
   bool completionsFirst_ = false;  // The last wait favoured user events.
 
-  zrt::Mutex mutex_;  // Guards the rest.
-  zrt::LinkedList<Post, &Post::link> posts_;
-  size_t postCount_ = 0;
-  bool wakePending_ = false;
+  zrt::Mutex mutex_;
+  zrt::LinkedList<Post, &Post::link> posts_ GUARDED_BY(mutex_);
+  size_t postCount_ GUARDED_BY(mutex_) = 0;
+  bool wakePending_ GUARDED_BY(mutex_) = false;
   std::atomic<bool> signalled_ = false;  // There is a post or a wake, and the owner has been woken.
 };

@@ -113,19 +113,18 @@ struct znetresolver {
   using Questions = zrt::LinkedList<Question, &Question::link>;
   enum class Admission { kAccepted, kClosing, kTooManyRequests, kTooManyQueries, kFailed };
 
-  // With the mutex held.
   // At the first question, as many resolvers are made and never asked. One thread is enough.
-  bool startThreads();
-  Admission admit(znetresolveop* request, zrt::Owned<Question> asked);
-  Question* find(const Question& asked);
-  void end(znetresolveop* request, znetresolveopstate state, zrt::net::Answer answer);
-  void answer(znetresolveop* request, const zrt::net::Answer& answer);
-  void remember(Question* question);
-  void forget(Question* question);
-  void emptyCache();
-  bool isClosing() const { return stopping_ || claim; }
+  bool startThreads() REQUIRES(mutex_);
+  Admission admit(znetresolveop* request, zrt::Owned<Question> asked) REQUIRES(mutex_);
+  Question* find(const Question& asked) REQUIRES(mutex_);
+  void end(znetresolveop* request, znetresolveopstate state, zrt::net::Answer answer)
+      REQUIRES(mutex_);
+  void answer(znetresolveop* request, const zrt::net::Answer& answer) REQUIRES(mutex_);
+  void remember(Question* question) REQUIRES(mutex_);
+  void forget(Question* question) REQUIRES(mutex_);
+  void emptyCache() REQUIRES(mutex_);
+  bool isClosing() const REQUIRES(mutex_) { return stopping_ || claim; }
 
-  // Without it.
   void work();
   bool awaitWork();
   znetresolveop* takeReady();
@@ -141,10 +140,13 @@ struct znetresolver {
 
   mutable zrt::Mutex mutex_;
   zrt::Condition hasWork_;
-  bool stopping_ = false, stopped_ = false, destroyed_ = false;
-  size_t runningCallbacks_ = 0;
-  zmap questions_;
-  Questions queue_, cache_;  // The oldest, and the least recently used, come first.
-  zrt::net::RequestList ready_;
-  znetresolverstats stats_;  // But for ActiveQueries, which is a sum.
+  bool stopping_ GUARDED_BY(mutex_) = false;
+  bool stopped_ GUARDED_BY(mutex_) = false;
+  bool destroyed_ GUARDED_BY(mutex_) = false;
+  size_t runningCallbacks_ GUARDED_BY(mutex_) = 0;
+  zmap questions_ GUARDED_BY(mutex_);
+  Questions queue_ GUARDED_BY(mutex_);  // The oldest comes first,
+  Questions cache_ GUARDED_BY(mutex_);  // and here the least recently used.
+  zrt::net::RequestList ready_ GUARDED_BY(mutex_);
+  znetresolverstats stats_ GUARDED_BY(mutex_);  // But for ActiveQueries, which is a sum.
 };

@@ -50,11 +50,11 @@ struct ResolverRules : Participant<znetresolver> {
     return resolver.lookupPolicy_;
   }
 
-  static bool isSteady(znetresolver& resolver) {
+  UNCHECKED_LOCKING static bool isSteady(znetresolver& resolver) {
     bool described = !resolver.config_.Lookup || policyOf(resolver) || resolver.stopped_;
     return described && !resolver.stats_.RunningQueries && !resolver.runningCallbacks_;
   }
-  static bool trace(znetresolver& resolver, Edges edges) {
+  UNCHECKED_LOCKING static bool trace(znetresolver& resolver, Edges edges) {
     auto* policy = policyOf(resolver);
     if (!edges(zrtErrorOwnership(resolver.cancelled_.get()))) return false;
     if (policy && !edges({resolver.config_.LookupData, policy->Ops})) return false;

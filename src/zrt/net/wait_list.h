@@ -74,33 +74,33 @@ class WaitList {
     return {take(waiter), state};
   }
 
-  // The rest needs this held. The object may guard more with it.
+  // The object may guard more with it.
   mutable Mutex mutex;
 
-  void add(Owned<Waiter> waiter) {
+  void add(Owned<Waiter> waiter) REQUIRES(mutex) {
     waiters_.pushBack(waiter.release());
     size_ += 1;
   }
 
   // The oldest waiter whose wish matches, or null.
   template <class Matches>
-  Waiter* find(Matches&& matches) const {
+  Waiter* find(Matches&& matches) const REQUIRES(mutex) {
     for (Waiter* waiter : waiters_) {
       if (matches(waiter->wish)) return waiter;
     }
     return nullptr;
   }
   template <class Matches>
-  size_t count(Matches&& matches) const {
+  size_t count(Matches&& matches) const REQUIRES(mutex) {
     size_t total = 0;
     for (Waiter* waiter : waiters_) total += matches(waiter->wish);
     return total;
   }
-  Waiter* oldest() const { return waiters_.front(); }
+  Waiter* oldest() const REQUIRES(mutex) { return waiters_.front(); }
   static Waiter* next(const Waiter* waiter) { return List::next(waiter); }
 
   // Null for null.
-  Owned<Waiter> take(Waiter* waiter) {
+  Owned<Waiter> take(Waiter* waiter) REQUIRES(mutex) {
     if (!waiter) return nullptr;
     waiters_.remove(waiter);
     size_ -= 1;
@@ -121,7 +121,7 @@ class WaitList {
   }
 
   WorkerObject* const object_ = nullptr;
-  List waiters_;
+  List waiters_ GUARDED_BY(mutex);
   Published<size_t> size_;
 };
 

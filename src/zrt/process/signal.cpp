@@ -54,13 +54,13 @@ constinit std::atomic<uint32> gWakeUps;
 
 constinit Mutex gMutex;
 constinit Condition gChanged;  // A callback has returned, or the phase has changed.
-constinit enum { kAbsent, kStarting, kRunning, kStopping } gPhase = kAbsent;
+constinit enum { kAbsent, kStarting, kRunning, kStopping } gPhase GUARDED_BY(gMutex) = kAbsent;
 constinit zthread* gDispatcher;
-constinit uint64 gLastId;
+constinit uint64 gLastId GUARDED_BY(gMutex);
 constinit struct {
   zsignal code;
   uint64 id;
-} gCalling = {};
+} gCalling GUARDED_BY(gMutex) = {};
 
 Signal* find(zsignal code) {
   for (Signal& signal : gSignals) {
@@ -107,23 +107,21 @@ struct Retired : WatchList {
   }
 };
 
-// ---- With the mutex held ----
+bool onDispatcher() REQUIRES(gMutex) { return gDispatcher && gDispatcher == zrtThreadCurrent(); }
 
-bool onDispatcher() { return gDispatcher && gDispatcher == zrtThreadCurrent(); }
-
-void handle(Signal& signal, Signal::Handling handling) {
+void handle(Signal& signal, Signal::Handling handling) REQUIRES(gMutex) {
   if (std::exchange(signal.handling, handling) == handling) return;
   if (handling == Signal::kUntouched) return platform::giveBackSignal(signal.code);
   platform::takeOverSignal(signal.code, handling == Signal::kWatched ? notice : nullptr);
 }
 
-void retire(Signal& signal, zsignalwatch* watch, Retired& retired) {
+void retire(Signal& signal, zsignalwatch* watch, Retired& retired) REQUIRES(gMutex) {
   watch->active = false;
   signal.watches.remove(watch);
   retired.pushBack(watch);
 }
 
-void switchOff(zsignalwatch* watch, Retired& retired) {
+void switchOff(zsignalwatch* watch, Retired& retired) REQUIRES(gMutex) {
   if (!watch->active) return;
   Signal& signal = *find(watch->code);
   retire(signal, watch, retired);
@@ -131,14 +129,14 @@ void switchOff(zsignalwatch* watch, Retired& retired) {
 }
 
 // Also waits for a callback that is under way, and retires the watches made meanwhile.
-void retireAll(Signal& signal, Retired& retired) {
+void retireAll(Signal& signal, Retired& retired) REQUIRES(gMutex) {
   for (;; gChanged.wait(gMutex)) {
     for (zsignalwatch* watch : signal.watches) retire(signal, watch, retired);
     if (gCalling.code != signal.code || onDispatcher()) return;
   }
 }
 
-void call(zsignalwatch* watch, const zsignalevent& event) {
+void call(zsignalwatch* watch, const zsignalevent& event) REQUIRES(gMutex) {
   gCalling = {watch->code, watch->id};
   watch->refs.retain();
   {
@@ -154,7 +152,7 @@ void call(zsignalwatch* watch, const zsignalevent& event) {
 }
 
 // The list may change during every call, so the next watch is found by its id.
-void deliver(Signal& signal, uint32 count) {
+void deliver(Signal& signal, uint32 count) REQUIRES(gMutex) {
   signal.total += count;
   const zsignalevent event{signal.code, signal.code, count, signal.total, zrtNow(), signal.name};
   for (uint64 called = 0, newest = gLastId;;) {
@@ -179,7 +177,7 @@ int32 dispatch(ptr) {
 }
 
 // Afterwards the phase tells whether it runs.
-void startDispatcher() {
+void startDispatcher() REQUIRES(gMutex) {
   while (gPhase == kStarting) gChanged.wait(gMutex);
   if (gPhase != kAbsent) return;
   gPhase = kStarting;
@@ -193,7 +191,7 @@ void startDispatcher() {
   gChanged.notifyAll();
 }
 
-void stopDispatcher() {
+void stopDispatcher() REQUIRES(gMutex) {
   gPhase = kStopping;
   wakeDispatcher();
   {
@@ -205,12 +203,10 @@ void stopDispatcher() {
   gChanged.notifyAll();
 }
 
-void clear(Signal& signal) {
+void clear(Signal& signal) REQUIRES(gMutex) {
   signal.total = 0;
   signal.pending = 0;
 }
-
-// ---- Without it ----
 
 zsignalwatch* subscribe(zsignal code, zsignalproc procedure, ptr data, zsignalfreeproc free,
                         bool once) {

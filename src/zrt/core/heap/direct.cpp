@@ -71,16 +71,16 @@ class alignas(64) Stripe {
   }
 
  private:
-  size_t wrap(size_t place) const { return place & (table_.size() - 1); }
+  size_t wrap(size_t place) const REQUIRES(mutex_) { return place & (table_.size() - 1); }
 
   // Where the address is, or would go.
-  size_t placeOf(HiddenAddress address) const {
+  size_t placeOf(HiddenAddress address) const REQUIRES(mutex_) {
     size_t place = wrap(hashOf(address));
     while (!table_[place].empty() && table_[place].address != address) place = wrap(place + 1);
     return place;
   }
 
-  bool grow() {
+  bool grow() REQUIRES(mutex_) {
     size_t size = table_.empty() ? 16 : 2 * table_.size();
     auto* larger = static_cast<Record*>(std::calloc(size, sizeof(Record)));
     if (!larger) return false;
@@ -93,8 +93,8 @@ class alignas(64) Stripe {
   }
 
   Mutex mutex_;
-  std::span<Record> table_;
-  size_t count_ = 0;
+  std::span<Record> table_ GUARDED_BY(mutex_);
+  size_t count_ GUARDED_BY(mutex_) = 0;
 };
 
 constinit Stripe gStripes[64];

@@ -17,12 +17,12 @@ struct alignas(128) Queue {
     size_t size;
   };
 
-  void push(Entry entry) {
+  void push(Entry entry) REQUIRES(mutex) {
     entries[(oldest + count++) % kMostBlocks] = entry;
     byteCount += entry.size;
   }
 
-  void shrinkTo(size_t mostBlocks, size_t mostBytes) {
+  void shrinkTo(size_t mostBlocks, size_t mostBytes) REQUIRES(mutex) {
     for (; count > mostBlocks || byteCount > mostBytes; --count) {
       Entry entry = entries[oldest++ % kMostBlocks];
       byteCount -= entry.size;
@@ -31,8 +31,9 @@ struct alignas(128) Queue {
   }
 
   Mutex mutex;
-  size_t oldest = 0, count = 0, byteCount = 0;
-  Entry entries[kMostBlocks] = {};
+  size_t oldest GUARDED_BY(mutex) = 0;
+  size_t count GUARDED_BY(mutex) = 0, byteCount GUARDED_BY(mutex) = 0;
+  Entry entries[kMostBlocks] GUARDED_BY(mutex) = {};
 };
 
 constinit Queue gQueues[kMostQueues];
@@ -53,14 +54,10 @@ void split(size_t queueCount) {
   }
 }
 
-Queue& lockOwnQueue() {
-  size_t queueCount = gQueueCount;
-  Queue& queue = gQueues[threadNumber() % queueCount];
-  if (!queue.mutex.tryLock()) {
-    split(queueCount);
-    queue.mutex.lock();
-  }
-  return queue;
+void lock(Queue& queue, size_t queueCount) ACQUIRES(queue.mutex) {
+  if (queue.mutex.tryLock()) return;
+  split(queueCount);
+  queue.mutex.lock();
 }
 
 }  // namespace
@@ -68,7 +65,9 @@ Queue& lockOwnQueue() {
 void admit(void* block, size_t size) {
   if (kSanitized || size > kMostBytes / gQueueCount) return direct::release(block);
   std::memset(block, kFreedFill, size);
-  Queue& queue = lockOwnQueue();
+  size_t found = gQueueCount;
+  Queue& queue = gQueues[threadNumber() % found];
+  lock(queue, found);
   size_t queueCount = gQueueCount;
   queue.shrinkTo(kMostBlocks / queueCount - 1, kMostBytes);
   queue.push({block, size});

@@ -33,7 +33,7 @@ class alignas(64) Depot {
 
  private:
   Mutex mutex_;
-  Chains chains_;
+  Chains chains_ GUARDED_BY(mutex_);
 };
 
 constinit Depot gDepots[kClassCount];

@@ -102,8 +102,8 @@ struct znetlistener final : WorkerObject, AcceptorOwner, StreamSponsor {
   // that have a reference.
   std::atomic<uint32> openParts_ = 1;
 
-  Mutex mutex_;  // Guards the error.
-  ErrorPtr lastError_;
+  Mutex mutex_;
+  ErrorPtr lastError_ GUARDED_BY(mutex_);
 };
 
 bool znetlistener::createAcceptors() {

@@ -64,7 +64,7 @@ class SendQueue {
   Mutex mutex_;
   std::atomic<bool> hasMail_ = false;
   bool sealed_ = false;
-  znetbuf inbox_ = {};
+  znetbuf inbox_ GUARDED_BY(mutex_) = {};
 };
 
 }  // namespace zrt::net

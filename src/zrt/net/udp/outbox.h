@@ -83,9 +83,9 @@ class Outbox {
   Load load_;
   std::atomic<uint64> refusals_ = 0;
 
-  Mutex mutex_;  // Guards the rest, and charging the load.
-  Line mail_;
-  bool sealed_ = false;
+  Mutex mutex_;  // Also held for charging the load.
+  Line mail_ GUARDED_BY(mutex_);
+  bool sealed_ GUARDED_BY(mutex_) = false;
 };
 
 }  // namespace zrt::net

@@ -115,7 +115,7 @@ struct znetudp final : zrt::net::WorkerObject {
   void finishDatagram();
 
   // udp_wait.cpp
-  Waits::Waiter* findWaiter(znetudpwait kind, bool takes) const;
+  Waits::Waiter* findWaiter(znetudpwait kind, bool takes) const REQUIRES(waits_.mutex);
   size_t countTakers(znetudpwait kind) const;
   zfuturestate decide(const zrt::net::UdpWish& wish) const;
   bool settleOne();

@@ -51,7 +51,6 @@ T* awaitValue(zfuture* made, znetudp* udp, zdeadline deadline, zcancel* cancel, 
 
 }  // namespace
 
-// With the mutex held.
 znetudp::Waits::Waiter* znetudp::findWaiter(znetudpwait kind, bool takes) const {
   return waits_.find([&](const UdpWish& wish) { return wish.kind == kind && wish.takes == takes; });
 }

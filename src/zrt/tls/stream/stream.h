@@ -209,13 +209,13 @@ struct ztlsstream final : zrt::net::WorkerObject {
   // stream_async.cpp
   enum class Admission { kQueued, kDecided, kClosing, kPushes, kTooMany, kTooMuch };
   Admission admit(zrt::Owned<Waits::Waiter>& waiter);
-  size_t payloadBytes() const;
-  bool hasSends() const;
+  size_t payloadBytes() const REQUIRES(waits_.mutex);
+  bool hasSends() const REQUIRES(waits_.mutex);
   bool sendsArePending() const;
   void joinSends();
   void sendPayloads();
   void endSend(zfuturestate state);
-  zfuturestate decide(const zrt::tls::StreamWish& wish) const;
+  UNCHECKED_LOCKING zfuturestate decide(const zrt::tls::StreamWish& wish) const;
   void settleWaits();
   void settle(const Waits::Waiter& waiter, zfuturestate state);
   znetbytes* takeInput(size_t most);

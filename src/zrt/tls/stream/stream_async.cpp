@@ -60,7 +60,6 @@ ztlsstream::Admission ztlsstream::admit(Owned<Waits::Waiter>& waiter) {
   return Admission::kQueued;
 }
 
-// With the mutex held.
 size_t ztlsstream::payloadBytes() const {
   return waits_.count(std::mem_fn(&StreamWish::payloadSize)) +
          (sending_ ? sending_->wish.payloadSize() : 0);
@@ -78,7 +77,6 @@ uint32 ztlsstream::asyncCount() const {
 
 // ---- Sends ----
 
-// With the mutex held.
 bool ztlsstream::hasSends() const {
   return sending_ || waits_.find(std::mem_fn(&StreamWish::sends));
 }
