@@ -145,6 +145,7 @@ class Examples(ReloadTest):
         client = Client(lines).send(b"one\ntw")
         self.assertEqual(client.input.readline(), b"one\n")
         self.assertEqual(client.send(b"o\n").input.readline(), b"two\n")
+        self.assertEqual(Client(lines).send(bytes(100_000)).rest(), b"")
         text = b"%0999d\n" % 0 * 1000
         through = Client(forwarder).send(text)
         through.socket.shutdown(socket.SHUT_WR)

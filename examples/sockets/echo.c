@@ -13,6 +13,7 @@ void EventData(CVN_HostInfo* host, CVN_StreamConn* connection, znetbuf* input) {
     }
     zrtNetBufConsume(input, end + 1);
   }
+  if (input->Size > 65536) zrtNetStreamClose(connection->tcp); /* No line is that long. */
 }
 
 /* "udp": a reply that finds no room is lost, as any datagram may be. */
