@@ -1,5 +1,6 @@
 /* "tcp": a port forwarder. It connects each client, over TLS or not, to the port of this machine
- * that "forward_to" names. Either side may be slow, and either may end its output first.
+ * that "forward_to" names. Either side may be slow, and over TCP either may end its output first.
+ * Over TLS a client that does so misses what the far side says later.
  *
  * What one side has no room for stays in the other's buffer. Once that is full, nothing more is
  * received, and so the sender has to wait. */
@@ -25,7 +26,7 @@ static void closeSide(side* which) {
 /* When something has come from a side, and when the other has room again. */
 static void passOn(side* from) {
   side* to = from->other;
-  if (from->closed || from->passedOn || to->closed) return;
+  if ((from->closed && from->tcp) || from->passedOn || to->closed) return;
   const znetbuf* input = from->tls ? zrtTlsStreamBuffer(from->tls) : zrtNetStreamBuffer(from->tcp);
   uint8 piece[16384];
   for (size_t size, taken = 1; taken && (size = zrtNetBufPeek(input, 0, piece, sizeof piece));) {
@@ -37,7 +38,7 @@ static void passOn(side* from) {
   }
   if (!from->ended || input->Size) return;
   from->passedOn = true;
-  if (to->tcp && !to->passedOn) {
+  if (to->tcp && !to->passedOn && !from->closed) {
     zrtNetStreamShutdownWrite(to->tcp); /* The other direction goes on. */
   } else {
     closeSide(to);
@@ -58,6 +59,8 @@ static void forget(side* which) {
 static void hasClosed(side* which) {
   side* other = which->other;
   which->closed = true;
+  /* A TLS stream closes once its client has gone. What has found no room yet can still be read. */
+  if (!other->closed && which->tls && !which->passedOn) return hasEnded(which);
   if (!other->closed) return closeSide(other);
   forget(other);
   forget(which);
