@@ -138,7 +138,7 @@ class Issuance {
     for (uint32 attempt = 1;; attempt++) {
       bool answered = post(client_, url, "", response);
       if (answered && response.successful()) return true;
-      if (attempt == kDownloadAttempts || isOver(client_)) return answered;
+      if (attempt == kDownloadAttempts || isOver(client_, deadlineOf(client_))) return answered;
       zrtClearError();
       pause(client_, attempt * kDownloadPauseMs);
     }

@@ -45,9 +45,8 @@ void pause(const zacmeclient& client, uint64 milliseconds) {
 
 void awaitRecord(const zacmeclient& client, cstr name, std::string_view value, zdeadline deadline) {
   size_t count = std::min<size_t>(client.iPropagateResolverCount, ZACME_FLOW_RESOLVER_MAX);
-  auto isOver = [&] { return zrtDeadlineExpired(deadline) || zrtCancelRequested(client.pCancel); };
-  while (!isOver()) {
-    for (size_t i = 0; i < count && !isOver(); i++) {
+  while (!isOver(client, deadline)) {
+    for (size_t i = 0; i < count && !isOver(client, deadline); i++) {
       if (resolverSees(client.Http.pEngine, client.sPropagateResolvers[i], name, value)) return;
     }
     pause(client, std::min(kPropagationPauseMs, zrtDeadlineRemaining(deadline) / 1000));

@@ -23,8 +23,9 @@ inline zdeadline deadlineOf(const zacmeclient& client) {
   return client.bIssueDeadline ? client.IssueDeadline : ZRT_DEADLINE_NEVER;
 }
 
-inline bool isOver(const zacmeclient& client) {
-  return zrtCancelRequested(client.pCancel) || zrtDeadlineExpired(deadlineOf(client));
+// Whether there is nothing left to wait for.
+inline bool isOver(const zacmeclient& client, zdeadline deadline) {
+  return zrtCancelRequested(client.pCancel) || zrtDeadlineExpired(deadline);
 }
 
 // Ends early when the client is cancelled.

@@ -17,6 +17,8 @@ uint64_t monotonicMicroseconds() { return read(CLOCK_MONOTONIC); }
 
 uint64_t coarseMicroseconds() { return read(CLOCK_MONOTONIC_COARSE); }
 
+uint64_t threadMicroseconds() { return read(CLOCK_THREAD_CPUTIME_ID); }
+
 int64_t wallMicroseconds() { return read(CLOCK_REALTIME); }
 
 void sleepUntil(uint64_t deadline) {

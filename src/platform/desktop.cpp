@@ -24,6 +24,7 @@ constexpr int kDefaultPriority = 0, kHighPriority = -100, kReadable = 1, kHungUp
 constexpr int kDownloadsFolder = 2, kCancelled = 400;
 constexpr int kClosesWithParent = 2, kWarning = 1, kOkButton = 1;
 
+// As GLib reports it.
 struct Error {
   uint32_t domain;
   int code;
@@ -148,7 +149,7 @@ bool start(const DownloadHandlers& handlers) {
 }
 
 // A helper of the web view writes a moment longer than we live, and by the folder's own path it
-// would make anew what has been removed. The way through this process ends with that.
+// would make anew what has been removed. The way through this process ends with it.
 void setPassingStorage(const char* folder) {
   static Descriptor anchor;
   char path[40];

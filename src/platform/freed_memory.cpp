@@ -1,7 +1,6 @@
 #include "platform/freed_memory.h"
 
 #include <malloc.h>
-#include <time.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -16,13 +15,6 @@ constexpr int64_t kWorthwhile = 64 << 20;
 // Whoever allocates waits meanwhile: for some hundredths of a second if there are a million free
 // pieces to count. So the next look comes after so many times as long.
 constexpr uint64_t kRest = 1000;
-
-// Of the calling thread.
-uint64_t workMicroseconds() {
-  timespec time;
-  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
-  return time.tv_sec * 1'000'000 + time.tv_nsec / 1000;
-}
 
 int64_t allocatedMemory() {
   struct mallinfo2 heap = mallinfo2();
@@ -41,9 +33,9 @@ int64_t residentMemory() {
 }
 
 int64_t FreedMemory::look() {
-  uint64_t began = workMicroseconds();
+  uint64_t began = threadMicroseconds();
   int64_t unused = residentMemory() - allocatedMemory();
-  nextLook_ = monotonicMicroseconds() + kRest * (workMicroseconds() - began);
+  nextLook_ = monotonicMicroseconds() + kRest * (threadMicroseconds() - began);
   return unused;
 }
 

@@ -76,7 +76,7 @@ class AppWindows {
   zrt::platform::SingleInstance instance_;
   zrt::Handle<zthread, zrtThreadDestroy> thread_;
   std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.
-  bool inBrowser_ = false;                   // The user's shows the pages.
+  bool inBrowser_ = false;                   // There are no windows.
 
   zrt::Mutex mutex_;
   zrt::Condition begun_;

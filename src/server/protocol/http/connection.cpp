@@ -179,7 +179,7 @@ CVN_RequestResult HttpConnection::callScript(const Site& site) {
 void HttpConnection::handOver() {
   handedOver_ = true;
   transport().detach();
-  if (inputEnded_) inputEnded();  // Now with that limit.
+  if (inputEnded_) setIdleTimeout(kSilenceAfterEnd);
 }
 
 StaticFiles HttpConnection::files() const {
