@@ -1,17 +1,20 @@
 """Replacing scripts and servers while they run."""
+import fcntl
 import os
+import pty
 import re
 import resource
 import shutil
 import signal
 import socket
 import subprocess
+import termios
 import time
 import unittest
 from contextlib import suppress
 from unittest.mock import ANY
 
-from harness import BUILD, PLAIN, PROJECT, Client, eventually, request
+from harness import BUILD, PATIENCE, PLAIN, PROJECT, Client, eventually, request
 from reloading import FAILED, PREPARING, SUCCEEDED, SUPERSEDED, ReloadTest
 
 SLOW_TO_CLOSE = """
@@ -204,9 +207,15 @@ class Reload(ReloadTest):
         self.assertEqual(self.control.get(f"/release?{lease}").body, b"default")
         self.wait_until_finalized(1)
 
-    def start_another(self):
+    def start_another(self, terminal=None):
+        def adopt_terminal():
+            if terminal:
+                os.setsid()
+                fcntl.ioctl(terminal, termios.TIOCSCTTY, 0)
+
         command = [BUILD / "cvn", self.folder / "cvn.json"]
-        process = self.enterContext(subprocess.Popen(command, stdout=subprocess.PIPE, text=True))
+        process = self.enterContext(subprocess.Popen(
+            command, stdin=terminal, stdout=subprocess.PIPE, text=True, preexec_fn=adopt_terminal))
         self.addCleanup(process.kill)
         return process
 
@@ -218,15 +227,20 @@ class Reload(ReloadTest):
         line = f"[cvn] the next reload has to wait: ServiceInit of {self.folder}/site.c"
         eventually(lambda: self.submit() and line in server.output)
 
-        first = self.start_another()
+        window, terminal = pty.openpty()
+        first = self.start_another(terminal)
+        os.close(terminal)
         eventually(lambda: "> starting" in first.stdout.readline())
         os.mkfifo(self.folder / "endless.h")
         self.write("site.c", '#include "endless.h"')
         compiling = self.start_another()
-        with open(self.folder / "endless.h", "w"):  # Waits until the compiler reads it.
-            for process in [server.process, first, compiling]:
+        with open(self.folder / "endless.h", "w") as header:  # Waits until the compiler reads it.
+            os.close(window)  # Which sends a SIGHUP.
+            for process in [server.process, compiling]:
                 process.terminate()
-            self.assertEqual([server.wait(), first.wait(), compiling.wait()], [1, 1, 1])
+            print(file=header, flush=True)  # The thread sanitizer holds signals back during a read.
+            ends = [server.wait(), first.wait(PATIENCE), compiling.wait(PATIENCE)]
+        self.assertEqual(ends, [1, 1, 1])
         for output in [server.output, first.stdout.read()]:
             self.assertRegex(output, r"\[cvn\] it is in .*/site.c:\d+\(ServiceInit\)")
 

@@ -1,5 +1,6 @@
 #include "platform/stop_signal.h"
 
+#include <poll.h>
 #include <semaphore.h>
 #include <signal.h>
 #include <unistd.h>
@@ -63,6 +64,13 @@ void catchStopSignals() {
 }
 
 void admitHangups() { setBlocked(SIG_UNBLOCK, {SIGHUP}); }
+
+bool terminalIsGone() {
+  sigset_t waiting;
+  sigpending(&waiting);
+  pollfd terminal = {STDIN_FILENO, 0, 0};
+  return sigismember(&waiting, SIGHUP) && poll(&terminal, 1, 0) > 0 && (terminal.revents & POLLHUP);
+}
 
 void requestStop() {
   gRequested = true;

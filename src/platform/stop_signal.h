@@ -11,6 +11,8 @@ void catchStopSignals();
 
 // For the same thread, once a script that has taken over HUP can do what it asks for.
 void admitHangups();
+// Until then: whether a HUP waits because the terminal has gone, so that nobody wants a reload.
+bool terminalIsGone();
 
 // As if one had come. From any thread.
 void requestStop();

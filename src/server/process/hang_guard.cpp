@@ -89,7 +89,8 @@ void HangGuard::watch() {
   int answer = -1;
   zrt::Lock lock(mutex_);
   while (!changed_.waitUntil(mutex_, zrtDeadlineAfter(kInterval), [&] { return done_; })) {
-    if (!stopBegan_ && zrt::platform::stopRequested()) stopBegan_ = zrtClock();
+    bool stops = zrt::platform::stopRequested() || zrt::platform::terminalIsGone();
+    if (!stopBegan_ && stops) stopBegan_ = zrtClock();
     nameAwaitedEnd();
     Call held = longestCall(engine_);
     uint64 time = timeInStop(held.time);
