@@ -86,7 +86,9 @@ class Load(ServerTest):
         clients = [server.connect() for _ in range(7)]
         for client in clients:
             client.get("/host")
-        for client in clients:
+        clients[0].send(request("/sleep"))
+        eventually(lambda: server.output.count("sleeping") == 1)
+        for client in clients[1:]:
             client.send(request("/sleep"))
         eventually(lambda: server.output.count("sleeping") == 2)  # The worker has read them all.
         server.process.terminate()
