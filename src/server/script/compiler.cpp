@@ -42,8 +42,10 @@ constexpr cstr kExitHandlers = R"(
 void refuseUndeclared(cstr message) {
   constexpr std::string_view kWarning = "implicit declaration of function ";
   if (cstr warning = std::strstr(message, kWarning.data())) {
-    tcc_error("%s isn't declared: its header or, above the first, #define _GNU_SOURCE is missing",
-              warning + kWarning.size());
+    tcc_error(
+        "%s isn't declared: define it further up, include its header or, above the first, "
+        "#define _GNU_SOURCE",
+        warning + kWarning.size());
   }
 }
 
