@@ -10,8 +10,9 @@ import signal
 import socket
 import sqlite3
 import ssl
-import struct
 import subprocess
+import threading
+import time
 import unittest
 
 from harness import (BUILD, MAY_LEAK, PATIENCE, PLAIN, PROJECT, Client, eventually, frame, post,
@@ -24,8 +25,8 @@ P256 = "ec -pkeyopt ec_paramgen_curve:P-256"
 class Page(Client):
     """A WebSocket for short texts. Once its ping is answered, the script has it."""
 
-    def __init__(self, port, target="/"):
-        super().__init__(port)
+    def __init__(self, port, target="/", **options):
+        super().__init__(port, **options)
         assert self.send(upgrade(target=target)).read().status == 101
         assert self.send(frame(0x89, b"")).receive() == ""
 
@@ -33,9 +34,24 @@ class Page(Client):
         return self.input.read(self.input.read(2)[1]).decode()
 
 
+class Accepted(Client):
+    """The far end of a connection that the server has made."""
+
+    def __init__(self, listener):
+        self.socket = listener.accept()[0]
+        self.socket.settimeout(PATIENCE)
+        self.input = self.socket.makefile("rb")
+
+
 class Examples(ReloadTest):
-    def copy(self, name, **settings):
-        """The server stands beside the copy, and takes free ports for those from 8080 on."""
+    def make_identity(self, name):
+        """With whole paths, since a copy stands in a folder of its own."""
+        files = super().make_identity(name).items()
+        return {setting: str(self.folder / file) for setting, file in files}
+
+    def copy(self, name, which=0, **settings):
+        """The server stands beside the copy, and takes free ports for those from 8080 on. The settings
+        are for the service at that place in cvn.json."""
         shutil.copytree(PROJECT / "examples", self.folder / "examples")
         self.site = self.folder / "examples" / name
         self.program = shutil.copy(BUILD / "cvn", self.site)
@@ -43,8 +59,7 @@ class Examples(ReloadTest):
         config = json.loads((self.site / "cvn.json").read_text())
         for service in config["services"]:
             service["port"] = self.ports[max(service.get("port", 0) - 8080, 0)]
-            service["forward_to"] = self.ports[1]
-        config["services"][0].update(settings, ip="127.0.0.1")
+        config["services"][which].update(settings, ip="127.0.0.1")
         config["engine"] = {"workers": 2}
         (self.site / "cvn.json").write_text(json.dumps(config))
         return self
@@ -53,11 +68,12 @@ class Examples(ReloadTest):
         return self.launch(program=self.program, **options).wait_for("[cvn] running")
 
     def test_the_guestbook_keeps_its_notes_and_pushes_them(self):
-        server = self.copy("site").serve()
+        port = self.reserve_port()
+        server = self.copy("site", **self.with_tls(port)).serve()
         with contextlib.closing(sqlite3.connect(self.site / ".guestbook.db")) as database:
             database.execute("CREATE TRIGGER refuse BEFORE INSERT ON notes "
                              "WHEN new.text = 'unsaved' BEGIN SELECT RAISE(ABORT, ''); END")
-        pages = [Page(self.port, "/live") for _ in range(3)]
+        pages = [Page(self.port, "/live") for _ in range(3)] + [Page(port, "/live", secure=secure())]
         for origin, status in [("https://TEST", 101), ("https://other", 403), ("null", 403)]:
             stranger = server.connect().send(upgrade(f"Origin: {origin}\r\n", target="/live"))
             self.assertEqual(stranger.read().status, status)
@@ -120,8 +136,7 @@ class Examples(ReloadTest):
 
     def test_streams(self):
         port = self.reserve_port()
-        identity = {name: str(self.folder / file) for name, file in self.make_identity("own").items()}
-        server = self.copy("streams", **self.with_tls(port, identity)).serve()
+        server = self.copy("streams", **self.with_tls(port)).serve()
         all_numbers = b"".join(b"%d\n" % n for n in range(1, 1_000_001))
         for port, protection in [(self.port, None), (port, secure())]:
             events, numbers, quitter = [
@@ -141,15 +156,11 @@ class Examples(ReloadTest):
 
     def test_sockets(self):
         self.copy("sockets").serve()
-        _, lines, datagrams, chat, clock, forwarder = self.ports
+        _, lines, datagrams, chat, clock, _ = self.ports
         client = Client(lines).send(b"one\ntw")
         self.assertEqual(client.input.readline(), b"one\n")
         self.assertEqual(client.send(b"o\n").input.readline(), b"two\n")
         self.assertEqual(Client(lines).send(bytes(100_000)).rest(), b"")
-        text = b"%0999d\n" % 0 * 1000
-        through = Client(forwarder).send(text)
-        through.socket.shutdown(socket.SHUT_WR)
-        self.assertTrue(through.rest() == text)
         udp = self.enterContext(socket.socket(type=socket.SOCK_DGRAM))
         udp.settimeout(PATIENCE)
         udp.sendto(b"three", ("127.0.0.1", datagrams))
@@ -169,6 +180,32 @@ class Examples(ReloadTest):
             for caller in callers:
                 self.assertRegex(caller.input.readline(), rb"^\d{4}-.*Z\n$")
                 caller.send(b"?")
+
+    def test_the_forwarder_waits_for_whoever_is_slow(self):
+        port, data = self.reserve_port(), os.urandom(10_000_000)
+        service = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        service.settimeout(PATIENCE)
+        self.copy("sockets", -1, forward_to=service.getsockname()[1], **self.with_tls(port)).serve()
+
+        def send_all(sender):
+            sender.send(data).socket.shutdown(socket.SHUT_WR)
+
+        for port, protection in [(self.ports[5], None), (port, secure())]:
+            for is_upload in [False, True]:
+                client = Client(port, secure=protection)
+                far = Accepted(service)
+                sender, receiver = (client, far) if is_upload else (far, client)
+                sending = threading.Thread(target=send_all, args=[sender])
+                sending.start()
+                time.sleep(0.1)  # By now there is no more room on the way.
+                self.assertTrue(receiver.rest() == data)
+                sending.join()
+                if not protection:
+                    receiver.send(b"late")
+                    self.assertEqual(sender.input.read(4), b"late")
+                    receiver.reset()
+                    with self.assertRaises(ConnectionResetError):
+                        sender.rest()
 
     def serve_with_web_h(self, procedure, **settings):
         """`procedure` is the inside of RequestProc."""
@@ -256,6 +293,7 @@ class Examples(ReloadTest):
         self.assertEqual(send("/login", ada, "Origin: http://b.test\r\n").status, 403)
         send("/register", b"name=Abe&password=0123456789")
         first = send("/register", ada, "Origin: http://a.test\r\n").fields["Set-Cookie"]
+        self.assertNotIn("Secure", first)
         for again in [ada, ada.replace(b"Ad", b"+ad").replace(b"&", b"+&")]:
             self.assertEqual(send("/register", again).fields["Location"], "/#taken")
         self.assertEqual(send("/register", b"password=0123456789").status, 400)
@@ -276,6 +314,7 @@ class Examples(ReloadTest):
 
         with self.open_members() as database:
             stored = "".join(database.iterdump())
+            self.assertEqual(database.execute("SELECT sum(tries) FROM members").fetchone(), (0,))
             database.execute("UPDATE members SET tries = 10, tried = unixepoch()")
             database.execute("UPDATE sessions SET started = started - 30 * 86400")
         self.assertNotIn(second[16:-2], stored)
@@ -332,8 +371,7 @@ class Examples(ReloadTest):
         gone = [server.connect().send(request("/")), server.connect().send(post("/", b""))]
         self.assertEqual(server.get("/busy").status, 503)
         for client in gone:
-            client.socket.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
-            client.close()
+            client.reset()
         self.assertEqual(server.get("/busy").status, 503)
         server.process.send_signal(signal.SIGTERM)
         self.assertEqual([client.read().body for client in clients], [b"done"] * 2)
@@ -410,9 +448,8 @@ class Examples(ReloadTest):
     def test_the_client_calls_with_a_signed_token(self):
         service, context = self.make_service()
         port = self.reserve_port()
-        host = {name: str(self.folder / file) for name, file in self.make_identity("own").items()}
         self.copy("client", upstream=f"https://127.0.0.1:{service.getsockname()[1]}/",
-                  **self.with_tls(port, host))
+                  **self.with_tls(port))
         environment = {"API_SECRET": "s" * 32, "SSL_CERT_FILE": str(self.folder / "ca.crt")}
         server = self.serve(env=os.environ | environment)
         for client in [server.connect(), Client(port, secure=secure())]:

@@ -4,6 +4,7 @@ import json
 import os
 import signal
 import socket
+import struct
 import subprocess
 import sys
 import tempfile
@@ -76,6 +77,11 @@ class Client:
     def close(self):
         self.input.close()
         self.socket.close()
+
+    def reset(self):
+        """Hangs up without a goodbye, which the other side notices at once."""
+        self.socket.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
+        self.close()
 
     def send(self, data):
         self.socket.sendall(data)

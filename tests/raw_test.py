@@ -1,6 +1,5 @@
 """Servers of the classes "tcp" and "udp"."""
 import socket
-import struct
 import unittest
 
 from harness import PATIENCE, Client, eventually
@@ -30,9 +29,7 @@ class Raw(ReloadTest):
         self.assertEqual(polite.rest(), b"hello\n1one\n1" + long + b"\n")
         eventually(lambda: len(self.events()) == 2)
         self.assertIn("left unfinished", self.said())
-        rude = self.greeted()
-        rude.socket.setsockopt(socket.SOL_SOCKET, socket.SO_LINGER, struct.pack("ii", 1, 0))
-        rude.close()
+        self.greeted().reset()
         eventually(lambda: len(self.events()) == 4)
         lingering = self.greeted()
         server.stop()

@@ -237,7 +237,11 @@ class Tls(ReloadTest):
         self.assertEqual(client.send(line).input.read(7 + len(line)), b"hello\n1" + line)
         client.send(b"unfinished").socket.unwrap()
         server.wait_for("> close")
-        self.assertEqual(self.said()[2:], ["open", "left unfinished", "close ok"])
+        hasty = self.connect().send(b"\n" * 5000)
+        hasty.socket.shutdown(socket.SHUT_WR)  # Without a close_notify, as many do.
+        server.wait_for("> close failed")
+        said = ["open", "left unfinished", "close ok", "open", "close failed"]
+        self.assertEqual(self.said()[2:], said)
 
     def test_what_is_wrong_with_a_certificate_is_said(self):
         own, other = self.make_identity("own"), self.make_identity("other")

@@ -131,13 +131,21 @@ TEST_F(Stream, AnOwnerWhoReadsOnGetsAllBeforeTheEnd) {
   log.onRead = [&](znetstream*, znetbuf* input) {
     zrtNetBufConsume(input, 1);
     input->Size ? stream->readAgain() : log.add("all");
+    if (input->Size != 500) return;
+    zrtNetStreamPause(stream);
+    log.add("pause");
   };
   connect();
   zrtNetStreamPause(stream);
   peer.send(pattern(1000));
   peer.shutdown();
   ASSERT_TRUE(zrtNetStreamResume(stream));
-  EXPECT_EQ(log.until("end"), "open all end");
+  log.until("pause");
+  engine.run([&] {
+    EXPECT_EQ(zrtNetStreamAvailable(stream), 500u);
+    EXPECT_TRUE(zrtNetStreamResume(stream));
+  });
+  EXPECT_EQ(log.until("end"), "open pause all end");
 }
 
 TEST_F(Stream, TrickledBytesShareABlock) {
