@@ -77,7 +77,7 @@ class Acme(ReloadTest):
         if folder != self.folder:
             service.update(port=self.reserve_port(), devfile="")
         (folder / "cvn.json").write_text(json.dumps(
-            {"engine": {"workers": 1}, "services": [service, *others], "acme": acme}))
+            {"engine": {"workers": 1}, "services": [*others, service], "acme": acme}))
         if not (folder / "cvn").exists():
             os.link(self.shared / "cvn", folder / "cvn")
         return [folder / "cvn"]
@@ -106,10 +106,11 @@ class Acme(ReloadTest):
     def test_a_first_certificate_and_its_renewal_cost_no_request(self):
         groups = {"main": ["site.test", "*.site.test"], "later": ["later.site.test"]}
         broken = {"url": self.ca.url + "/nothing"}
+        plain = self.service("plain", port=self.reserve_port(), devfile="")
         twin = self.service("twin", port=self.reserve_port(),
                             **self.with_tls(self.reserve_port(), files_in("main")))
         # Every check renews, since the CA's certificates last 60 days.
-        settings = {"others": [twin], "renew_before_days": 61,
+        settings = {"others": [plain, twin], "renew_before_days": 61,
                     "directories": [broken, self.directory()]}
         seen, done = [], threading.Event()
 
@@ -160,22 +161,23 @@ class Acme(ReloadTest):
             self.assertNotIn(secret, output)
 
     def test_a_server_that_could_not_take_up_its_certificate_is_asked_again(self):
-        own = self.make_identity("own")
         host = {"name": "own", "host": "own.test", "path": "www"}
-        other = self.service("b", port=self.reserve_port(), tls=True, port_tls=self.reserve_port())
+        first = self.service("first", port=self.reserve_port(),
+                             hosts=[{**host, **self.make_identity("own")}],
+                             **self.with_tls(self.reserve_port(), files_in("main")))
         groups, key = {"main": ["again.site.test"]}, self.folder / "own.key"
         with self.alibaba.lock:
-            self.start_site(groups, hosts=[{**host, **own}], others=[{**other, "host_default": own}])
+            self.start_site(groups, others=[first])
             key.rename(self.folder / "away")
-        self.server.wait_for("tls refresh 'web' failed: tls cert file read failed")
+        self.server.wait_for("tls refresh 'first' failed: tls cert file read failed")
+        self.server.wait_for(REFRESHED)  # The server behind it gets the certificate all the same.
         (self.folder / "away").rename(key)
 
         # A file that never comes has the daemon check at once.
         waiting = {**host, **files_in("main", "never.pem")}
-        self.deploy(self.folder, self.tls_port, groups, [{**host, **own}],
-                    [{**other, "host_default": own, "hosts": [waiting]}])
-        self.reload("/server?b")
-        eventually(lambda: self.curl("again.site.test", self.tls_port) == "hello")
+        self.deploy(self.folder, self.tls_port, groups, [waiting], [first])
+        self.reload("/server?web")
+        eventually(lambda: self.curl("again.site.test", first["port_tls"]) == "hello")
 
     def test_the_next_start_mends_a_save_that_was_killed_at_any_step(self):
         def run(folder, port, name, until, *tracer, renew_before_days=30):
@@ -264,6 +266,8 @@ class Acme(ReloadTest):
         finally:
             self.alibaba.dns = dns
         self.assertIn("[cvn] acme: daemon stopped\n", output)
+        # Who restarts doesn't wait for the certificate.
+        self.launch(program=self.folder / "cvn").wait_for(", first check now)\n")
 
     def test_a_failure_comes_with_its_reason(self):
         key = {"access_key_id": DNS_ID, "access_key_secret": "an-old-secret"}
@@ -282,8 +286,11 @@ class Acme(ReloadTest):
             self.server.wait_for("next check in 10 minutes\n")  # Though the last group needs none.
             self.assertNotIn("an-old-secret", self.server.stop())
         again = self.launch(program=self.folder / "cvn").wait_for("[cvn] running")
-        # A change of the settings would have it try at once.
         self.assertRegex(again.output, r", first check in \dmin\)\n")
+        again.stop()
+        # But a mended key is tried at once.
+        self.write("old.json", json.dumps({**key, "access_key_secret": DNS_SECRET}))
+        self.launch(program=self.folder / "cvn").wait_for(", first check now)\n")
 
     def test_what_an_operator_has_to_mend_is_named(self):
         def forbid_removal(request, *_):

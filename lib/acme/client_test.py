@@ -222,7 +222,7 @@ class WithScriptedCa(ClientTest):
     def setUp(self):
         super().setUp()
         self.bad_nonces, self.identifier, self.given, self.used = 0, "a.test", 0, []
-        self.chain, self.missing, self.drips = None, 0, False
+        self.chain, self.ready, self.drips = None, 0, False
         self.is_awake = threading.Event()
         self.is_awake.set()
         self.base = f"http://127.0.0.1:{serve(self.stack, self.answer)}"
@@ -247,8 +247,7 @@ class WithScriptedCa(ClientTest):
                       "status": "pending", "identifier": {"value": self.identifier},
                       "challenges": [{"type": "dns-01", "url": url, "token": "t"}]}
         if request.path == "/chain":
-            self.missing -= 1
-            return 404 if self.missing >= 0 else 200, self.chain.encode(), fields
+            return 200 if time.monotonic() > self.ready else 404, self.chain.encode(), fields
         if self.chain:
             everything.update(status="valid", finalize=url, certificate=self.base + "/chain")
         return 201 if body else 200, everything, fields
@@ -291,7 +290,7 @@ class WithScriptedCa(ClientTest):
         self.probe.set(key=ours)("create")
         for self.chain in "<html>", certificate(other, "a.test"), certificate(ours, "b.test"):
             self.fails("^acme issue certificate response invalid$", "issue", "a.test")
-        self.chain, self.missing = certificate(ours, "a.test"), 1
+        self.chain, self.ready = certificate(ours, "a.test"), time.monotonic() + 1
         self.assertEqual(self.probe("issue", "a.test")[1], self.chain)
 
     def test_the_ca_cannot_choose_the_name_of_the_record(self):
