@@ -162,7 +162,7 @@ class Reload(ReloadTest):
         server = self.start_services(self.service())
         idle = server.connect()
         self.assertEqual(idle.get("/version").body, b"1")
-        added = {"name": "b", "host": "b", "path": "www", "devfile": "site.c"}
+        added = {"name": "b", "host": "b", "devfile": "site.c"}  # It answers, so it needs no files.
         self.write_services(self.service(host_default={"name": "renamed"}, hosts=[added]))
         for version, what, target in [
             (2, "/all", "all"),
@@ -378,6 +378,7 @@ class Reload(ReloadTest):
             ("/all", [{**web, "devfile": "own.c"}, own], f"{self.folder}/own.c exports none"),
             ("/all", [{**web, "hosts": [{**host, "devfile": "own.c"}]}, own], "'h' would lose its"),
             ("/all", [{**web, "hosts": [], "path": ""}, own], "would newly serve the folder"),
+            ("/all", [{**web, "hosts": [{"name": "n", "host": "n"}]}, own], "'n' has no 'path'"),
             ("/all", [{**web, "backlog": 7}, own], "immutable listener field 'backlog'"),
             ("/all", [{**web, "recv_limit": 70_000}, own], "immutable listener field 'recv_limit'"),
             ("/all", [{**web, "port_tls": taken}, own], "immutable listener field 'port_tls'"),

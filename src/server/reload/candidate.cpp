@@ -45,23 +45,27 @@ bool Candidate::canListen() const {
   return !slot || slot->intact();
 }
 
-// Default hosts succeed each other whatever their names.
+// Default hosts succeed each other whatever their names. One that was disabled has no successor.
 CVN_HostInfo* Candidate::predecessorOf(const CVN_HostInfo& host) const {
-  if (!predecessor_) return nullptr;
-  CVN_ServerInfo& before = predecessor_->server;
-  return &host == host.Server->DefaultHost ? before.DefaultHost : cvnHostFind(&before, host.Name);
+  if (!predecessor_ || !predecessor_->server.Enabled) return nullptr;
+  CVN_ServerInfo& server = predecessor_->server;
+  bool isDefault = &host == host.Server->DefaultHost;
+  CVN_HostInfo* before = isDefault ? server.DefaultHost : cvnHostFind(&server, host.Name);
+  return before && before->Enabled ? before : nullptr;
 }
 
 // One misspelt name must not give strangers the files that the running version keeps from them.
 bool Candidate::keepsGuard(CVN_HostInfo& host, Problem& problem) const {
+  if (!host.Enabled || !classOf(*host.Server).servesFiles) return true;
+  auto answers = [](const ScriptRef& script) { return script && script->entries.RequestProc; };
   CVN_HostInfo* before = predecessorOf(host);
-  if (!before || !host.Enabled || !classOf(*host.Server).servesFiles) return true;
-  if (servesProgramFolder(host) && !servesProgramFolder(*before)) {
+  ScriptRef script = retainScript(&host);
+  // A new host may need no files, as one for an API does.
+  bool expected = before ? servesProgramFolder(*before) : answers(script);
+  if (servesProgramFolder(host) && !expected) {
     return problem.set("host '%s' has no 'path' and would newly serve the folder '%s'", host.Name,
                        cvnAppPath());
   }
-  auto answers = [](const ScriptRef& script) { return script && script->entries.RequestProc; };
-  ScriptRef script = retainScript(&host);
   return !script || answers(script) || !answers(retainScript(before)) ||  // Without any, as asked.
          problem.set("host '%s' would lose its RequestProc, which may guard files: %s exports none",
                      host.Name, host.DevFile);
