@@ -42,7 +42,7 @@ bool readEcBlock(std::string_view pem, cstr label, zacmees256key& key) {
   if (!block.read(pem, label) || !parseEcPrivateKey(block.der(), kP256, kReadKey, parsed)) {
     return false;
   }
-  std::copy_n(parsed.scalar.Data, sizeof key.Private, key.Private);
+  std::copy_n(parsed.scalar.data(), sizeof key.Private, key.Private);
   if (!zrtP256Public(key.Private, key.Public)) return false;
   // A compressed point is shorter, and says nothing that the scalar doesn't.
   return parsed.point.Size != sizeof key.Public || sameBytes(parsed.point, bytesView(key.Public)) ||

@@ -85,7 +85,7 @@ bool signWithEc(const x509::Digest& digest, cstr pem, Signature& signature) {
     return kErrors.wrapAs(ZJWT_ERROR_PARSE, "EC private key DER parse failed");
   }
   signature.size = ZRT_ECDSA_P256_SIGNATURE_SIZE;
-  return zrtEcdsaP256Sign(digest.hash, digest.bytes, key.scalar.Data, signature.bytes) ||
+  return zrtEcdsaP256Sign(digest.hash, digest.bytes, key.scalar.data(), signature.bytes) ||
          failToSign();
 }
 

@@ -47,7 +47,7 @@ ztlsidentity* newEcdsaIdentity(const EcdsaKind& kind, const zbytesview* certific
   x509::EcPrivateKey key;
   uint8 derived[ZRT_P384_PUBLIC_SIZE];
   if (!x509::parseEcPrivateKey(der, kind.curve, identityCall("parse-tls-ec-key"), key) ||
-      !kind.curve.derivePoint(key.scalar.Data, derived)) {
+      !kind.curve.derivePoint(key.scalar.data(), derived)) {
     return create.wrap(kind.badKey, ZERR_PROTOCOL);
   }
   zbytesview point{derived, kind.curve.pointSize};
@@ -60,7 +60,7 @@ ztlsidentity* newEcdsaIdentity(const EcdsaKind& kind, const zbytesview* certific
     return create.fail(ZERR_VALUE, kind.foreignKey);
   }
   identity->curve = &kind.curve;
-  std::ranges::copy(asSpan(key.scalar), identity->scalar.begin());
+  identity->scalar = key.scalar;
   return identity.release();
 }
 

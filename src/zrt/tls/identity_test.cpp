@@ -3,6 +3,8 @@
 #include "testing/memory_testing.h"
 #include "zrt/tls/key_scheme.h"
 #include "zrt/x509/certificate_testing.h"
+#include "zrt/x509/der_writer.h"
+#include "zrt/x509/private_key.h"
 
 namespace zrt::tls {
 namespace {
@@ -124,6 +126,19 @@ TEST_F(Identity, CurveKeysComeInSeveralForms) {
   EXPECT_FAILS(create(zrtTlsIdentityEd25519, ed25519, fromHex("0403040100")), ZERR_RANGE);
   EXPECT_FAILS(create(zrtTlsIdentityEd25519, ed25519, scalar), ZERR_VALUE,
                "Ed25519 private key does not match the leaf certificate");
+}
+
+TEST(EcPrivateKey, MayBeWrittenWithMoreOrFewerLeadingZeros) {
+  const std::string kRest(30, '\x91'), kScalar = fromHex("0000") + kRest;
+  for (std::string start : {"", "0000", "000000", "00000000", "010000"}) {
+    x509::DerWriter der;
+    std::string written = fromHex(start) + kRest;
+    der.sequence([&] { der.integer(1).value(x509::kOctetString, bytesView(written)); });
+    x509::EcPrivateKey key;
+    bool valid = x509::parseEcPrivateKey(der.bytes(), x509::kP256, identityCall("test"), key);
+    EXPECT_EQ(valid, start.size() <= 6 && !start.starts_with("01")) << start;
+    EXPECT_EQ(valid, asText(bytesView(key.scalar)).starts_with(kScalar)) << start;
+  }
 }
 
 TEST_F(Identity, AnExternalSignerIsCheckedAndReleasedOnce) {

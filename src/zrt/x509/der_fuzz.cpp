@@ -36,9 +36,7 @@ void parseKeys(zbytesview input) {
   EcPrivateKey ec;
   zbytesview seed;
   checked([&] { return parseRsaPrivateKey(input, kCall, rsa); });
-  if (checked([&] { return parseEcPrivateKey(input, kP256, kCall, ec); })) {
-    require(ec.scalar.Size == ZRT_P256_PRIVATE_SIZE);
-  }
+  checked([&] { return parseEcPrivateKey(input, kP256, kCall, ec); });
   if (checked([&] { return parseEd25519Seed(input, kCall, seed); })) {
     require(seed.Size == ZRT_ED25519_SEED_SIZE);
   }

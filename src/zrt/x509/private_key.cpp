@@ -93,16 +93,24 @@ bool readSec1Options(DerReader& fields, const Curve& curve, const Call& call, Ec
   return true;
 }
 
+// Some programs, such as GnuTLS, write the number as an INTEGER has it: without leading zeros, but
+// with one in front of a high bit. No byte of a number that fits is looked at, since it is secret.
+bool readScalar(zbytesview number, const Curve& curve, EcPrivateKey& key) {
+  if (number.Size == curve.scalarSize + 1) number = withoutSign(number);
+  if (number.Size > curve.scalarSize) return false;
+  std::ranges::copy(asSpan(number), key.scalar.begin() + (curve.scalarSize - number.Size));
+  return true;
+}
+
 bool parseSec1(zbytesview der, const Curve& curve, const Call& call, EcPrivateKey& key) {
   constexpr cstr kMalformed = "EC private key is not a canonical SEC1 key";
   Der sequence, version, scalar;
   if (!parseSequence(der, sequence, call, kMalformed)) return false;
   DerReader fields(sequence);
   if (!fields.next(version) || !isVersion(version, 1) || !fields.next(kOctetString, scalar) ||
-      scalar.Value.Size != curve.scalarSize) {
+      !readScalar(scalar.Value, curve, key)) {
     return malformed(call, kMalformed);
   }
-  key.scalar = scalar.Value;
   return readSec1Options(fields, curve, call, key);
 }
 
@@ -128,8 +136,8 @@ bool parseRsaPrivateKey(zbytesview der, const Call& call, RsaPrivateKey& key) {
 
 bool parseEcPrivateKey(zbytesview der, const Curve& curve, const Call& call, EcPrivateKey& key) {
   if (!hasBytes(der)) return call.fail(ZERR_ARGUMENT, "EC private key input or curve is invalid");
-  key = {der};
-  if (der.Size == curve.scalarSize) return true;
+  key = {};
+  if (der.Size == curve.scalarSize) return readScalar(der, curve, key);
   Der whole, algorithm, inner, kind, name;
   if (!parseSequence(der, whole, call, "EC private key DER is malformed")) return false;
   if (!looksLikePkcs8(whole)) return parseSec1(der, curve, call, key);

@@ -1,10 +1,11 @@
 // Unencrypted private keys in DER: PKCS#8 (RFC 5208), and the forms that it wraps, which may also
-// stand alone. The results are views of the input, which its owner wipes. Keys belong to other
-// modules, so errors are reported in the name of the caller's `Call`.
+// stand alone. The views in the results are of the input, which its owner wipes. Keys belong to
+// other modules, so errors are reported in the name of the caller's `Call`.
 #pragma once
 
 #include <optional>
 
+#include "zrt/crypto/secret.h"
 #include "zrt/crypto_rsa.h"
 #include "zrt/x509/signature.h"
 
@@ -17,8 +18,9 @@ struct RsaPrivateKey {
 };
 
 struct EcPrivateKey {
-  zbytesview scalar;  // Of the curve's size, but not checked against its order.
-  zbytesview point;   // Empty, or what the key claims to be its public half.
+  // As many bytes as the curve's scalars have, but not checked against its order.
+  crypto::SecretBytes<ZRT_P384_PRIVATE_SIZE> scalar;
+  zbytesview point;  // Empty, or what the key claims to be its public half.
 };
 
 // PKCS#8 or two-prime PKCS#1.
