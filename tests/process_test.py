@@ -62,7 +62,7 @@ class Process(ServerTest):
                 {"port": 0},
                 "[cvn] config load failed: field 'port' required (1-65535) for class 'http'",
             ),
-            ({"workers": 300}, "[cvn] engine create failed"),
+            ({"workers": 300}, "[cvn] engine create failed: invalid network engine configuration"),
             (
                 {"devfile": "broken.c"},
                 f"script compile failed: {self.folder}/broken.c\n[cvn] assemble failed, exit",

@@ -89,10 +89,11 @@ class Process {
     settings.BufferPool = &kPool;
     settings.Workers = config_.workers;
     engine_ = zrtNetEngineCreate(&settings);
-    if (!engine_) return complain("engine create failed", "引擎启动失败");
-    if (!zrtNetEngineStart(engine_)) {
+    if (!engine_ || !zrtNetEngineStart(engine_)) {
+      cstr what = engine_ ? "engine start failed" : "engine create failed";
+      problem_.set("%s: %s", what, describeError().text());
       zrtNetEngineDestroy(engine_);
-      return complain("engine start failed", "引擎启动失败");
+      return complain(problem_.text(), "引擎启动失败");
     }
     for (CVN_ServerInfo& server : config_.servers) server.Engine = engine_;
     std::printf("[cvn] engine started, workers=%u\n", zrtNetEngineWorkerCount(engine_));
