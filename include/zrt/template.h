@@ -1,7 +1,8 @@
 /* Text templates over values. A template is compiled once; then any threads may render it.
  *
  *   {$user.name}  {$rows[-1]}     a scalar as text
- *   {%price: ,.2f}                a number, in a format of zrt/number.h
+ *   {%price: ,.2f}                a number, in a format of zrt/number.h; those for doubles also
+ * take integers from -2^53 to 2^53
  *   {&created: %Y-%m-%d}          a time in UTC, in a format of zrt/time.h or else RFC 3339
  *   {?n == 1: item : items}       one of two texts
  *   {#if: a and not b}...{#elseif: c > 0}...{#else}...{#end}

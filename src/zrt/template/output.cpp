@@ -1,7 +1,7 @@
 #include "zrt/template/output.h"
 
-#include <bit>
 #include <charconv>
+#include <cmath>
 
 #include "zrt/core/callback.h"
 #include "zrt/number.h"
@@ -18,6 +18,13 @@ constexpr auto markSpecial = [](uint64 word) {
   return markEqual(word | repeated('&' ^ '\''), '\'') | markEqual(word | repeated('<' ^ '>'), '>') |
          markEqual(word, '"');
 };
+
+// JSON and SQLite have a price that happens to be whole as an integer, and no integer format has
+// one of these characters. A larger number stays an integer, since a double might round it.
+bool isFormattedAsFloat(const Operand& number, string_view format) {
+  return number.type == ZVALUE_FLOAT ||
+         (std::fabs(number.exactly()) <= 0x1p53 && format.find_first_of(".fFeEgG%") != format.npos);
+}
 
 }  // namespace
 
@@ -66,11 +73,11 @@ bool Output::writeNumber(const Node& node, const Operand& number) {
     char digits[20];
     return write(node, {digits, std::to_chars(digits, std::end(digits), int64(number.bits)).ptr});
   }
+  const bool isFloat = isFormattedAsFloat(number, node.text);
   auto formatTo = [&, format = strView(node.text)](char* out, size_t capacity, size_t* size) {
+    if (isFloat) return zrtNumFormatTo(number.exactly(), format, out, capacity, size);
     if (number.type == ZVALUE_INT) return zrtIntFormatTo(number.bits, format, out, capacity, size);
-    if (number.type == ZVALUE_UINT)
-      return zrtUIntFormatTo(number.bits, format, out, capacity, size);
-    return zrtNumFormatTo(std::bit_cast<double>(number.bits), format, out, capacity, size);
+    return zrtUIntFormatTo(number.bits, format, out, capacity, size);
   };
   return writeFormatted(node, "format-number", "failed to format a template number",
                         [&](char* out, size_t capacity) {

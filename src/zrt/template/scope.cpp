@@ -38,14 +38,6 @@ zvaluetype typeOf(const zvalue* value) {
   return value::isUsable(value) ? zvaluetype(value->kind) : ZVALUE_INVALID;
 }
 
-// With 64 bits of precision it holds every integer and every double exactly.
-long double exactly(const Operand& number) {
-  static_assert(std::numeric_limits<long double>::digits >= 64);
-  if (number.type == ZVALUE_FLOAT) return std::bit_cast<double>(number.bits);
-  if (number.type == ZVALUE_INT) return int64(number.bits);
-  return number.bits;
-}
-
 // A step for every so many bytes takes about as long as any other.
 constexpr size_t kBytesAStep = 64;
 
@@ -55,7 +47,7 @@ size_t bytesToCompare(const Operand& left, const Operand& right) {
 
 // Nothing for what can't be compared.
 std::optional<std::partial_ordering> order(const Operand& left, const Operand& right) {
-  if (left.isNumber() && right.isNumber()) return exactly(left) <=> exactly(right);
+  if (left.isNumber() && right.isNumber()) return left.exactly() <=> right.exactly();
   if (left.isText() && right.isText()) return left.text <=> right.text;
   const bool isPlain = left.type == ZVALUE_NULL || left.type == ZVALUE_BOOL;
   if (isPlain && left.type == right.type) return left.bits <=> right.bits;
@@ -78,7 +70,8 @@ std::optional<std::partial_ordering> order(const Operand& left, const Operand& r
     case Expression::kAtMost:
       return *found <= 0;
     default:
-      return left.isNumber() ? zrtMathNear(exactly(left), exactly(right), 1e-9, 1e-9) : *found == 0;
+      return left.isNumber() ? zrtMathNear(left.exactly(), right.exactly(), 1e-9, 1e-9)
+                             : *found == 0;
   }
 }
 
@@ -88,6 +81,14 @@ Operand Operand::of(const zvalue* value) {
   Operand operand{typeOf(value), value->bits, {}, value};
   if (operand.isText()) operand.text = value->text();
   return operand;
+}
+
+// With 64 bits of precision it holds every integer and every double exactly.
+long double Operand::exactly() const {
+  static_assert(std::numeric_limits<long double>::digits >= 64);
+  if (type == ZVALUE_FLOAT) return std::bit_cast<double>(bits);
+  if (type == ZVALUE_INT) return int64(bits);
+  return bits;
 }
 
 bool Operand::isTruthy() const {

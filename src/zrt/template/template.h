@@ -24,6 +24,8 @@ struct Operand {
   }
   bool isText() const { return type == ZVALUE_STRING || type == ZVALUE_BYTES; }
   bool isTruthy() const;
+  // Of a number, without rounding.
+  long double exactly() const;
 
   zvaluetype type = ZVALUE_NULL;  // INVALID for a value that can't be used.
   uint64 bits = 0;                // As a value holds them.

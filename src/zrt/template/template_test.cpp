@@ -90,7 +90,7 @@ class Template : public testing::Test {
   Value data = zrtZsonParse(strView(R"({"name": "<b>'&\"", "n": 3, "big": 18446744073709551615,
       "x": 0.30000000000000004, "inf": float("inf"), "nan": float("nan"), "yes": true, "nothing": null,
       "t": time("2001-02-03T04:05:06.5Z"), "rows": [{"id": 1}, {"id": 2}, {"id": 3}], "raw": bytes("PGk+"),
-      "tags": set["a"], "byId": intmap{-7: "z"}, "loop": "member", "e1": 1,
+      "tags": set["a"], "byId": intmap{-7: "z"}, "loop": "member", "e1": 1, "whole": -9007199254740992,
       "plain": "=?%$!#; a text of more than eight bytes", "self": "{#include: self}",
       "line": "0123456789abcdef0123456789abcdef0123456789abcdef0123456789abcdef"})"));
   ztemplateconfig compiling;
@@ -106,6 +106,7 @@ TEST_F(Template, WritesTextAndValues) {
            "3 18446744073709551615 true"},
           {"{$rows[-1].id}{$root.rows[+0].id}{$this.loop}{$loop.index}{$global.x}", "31member"},
           {"{%x: .2f} {% n } {%n: 0200}", "0.30 3 " + string(199, '0') + "3"},
+          {"{%n: .2f} {%n: %} {%whole: ,g}", "3.00 300.000000% -9.0072e+15"},
           {"{$t} {&t: %H:%M <\\}}", "2001-02-03T04:05:06.5Z 04:05 &lt;}"},
           {"{?n == 3: <yes> : no}{?name == ':': a : \\ b\\:}", "<yes> b:"},
           {"{#raw}{$n}{{#end}\\{# end}{ #end }!", "{$n}{{#end}\\{# end}!"}});
@@ -188,6 +189,7 @@ TEST_F(Template, FaultsNameTheirPlace) {
         "template loop scalar cannot have child path segments: value"},
        {"{?t < t::}", "template comparison operands are not compatible scalars: {?t < t::}"},
        {"{%n: ?}", "failed to format a template number: {%n: ?}"},
+       {"{%big: .2f}", "failed to format a template number: {%big: .2f}"},
        {"{#for: 0:x}{#end}", "template for bounds and step must be integers: {#for: 0:x}{#end}"},
        {"{#foreach: n}{#end}", "template foreach requires an array, map, set or object: n"},
        {"x{#break}", "template break or continue has no enclosing loop: "},
