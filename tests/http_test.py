@@ -152,9 +152,9 @@ class Http(ServerTest):
         server.stop()
 
     def test_a_script_that_guards_nothing_is_named(self):
-        self.write("typo.c", "int ReqestProc(void* request) { return 0; }")
+        self.write("typo.c", "static int RequestProc(void* request) { return 0; }")
         hosts = [{"name": "shop", "host": "shop.example", "devfile": "typo.c"}]
-        said = f"static-only mode for host 'shop': {self.folder}/typo.c has no RequestProc\n"
+        said = f"static-only mode for host 'shop': {self.folder}/typo.c answers no requests, as"
         self.assertIn(said, self.start(devfile=PROBE, hosts=hosts).output)
 
     def test_only_a_lone_host_has_the_executables_folder_for_want_of_a_path(self):

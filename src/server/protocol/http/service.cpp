@@ -15,8 +15,10 @@ void announceStaticHosts(CVN_ServerInfo& server) {
     ScriptRef script = retainScript(&host);
     scripted |= script != nullptr;
     if (!script || script->entries.RequestProc) continue;
-    std::printf("[cvn] http server '%s' static-only mode for host '%s': %s has no RequestProc\n",
-                server.Name, host.Name, host.DevFile);
+    std::printf(
+        "[cvn] http server '%s' static-only mode for host '%s': %s answers no requests, as it "
+        "exports no RequestProc\n",
+        server.Name, host.Name, host.DevFile);
   }
   if (!scripted) std::printf("[cvn] http server '%s' static-only mode\n", server.Name);
 }
