@@ -166,8 +166,10 @@ class Pack(ServerTest):
 
     def test_what_a_pack_should_not_hold_or_lacks_gives_a_warning(self):
         hosts = [{"name": path, "path": path} for path in ["way/", ".", "w\\ay", "../site", "link"]]
+        unused = {"name": "b", "path": "unused", "enabled": False}
         self.write("site/cvn.json", json.dumps({"services": [
-            {"class": "http", "name": "a", "host_default": {"path": "absent"}, "hosts": hosts}]}))
+            {"class": "http", "name": "a", "path": "unused", "host_default": {"path": "absent"},
+             "hosts": [*hosts, unused]}, {"class": "http", **unused}]}))
         self.write("site/w/ay/file", "")
         self.write("site/key", "text\n-----BEGIN EC PRIVATE KEY-----\n-----END EC PRIVATE KEY-----\n")
         self.write("site/note", "what begins with -----BEGIN PRIVATE KEY-----")

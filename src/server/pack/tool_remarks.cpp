@@ -47,22 +47,28 @@ bool isPacked(std::string_view folder, std::span<const Pack::Entry> entries) {
          });
 }
 
+bool isEnabled(common::Json serverOrHost) {
+  common::Json member = serverOrHost["enabled"];
+  bool flag = true;
+  return !member.is(ZVALUE_BOOL) || (zrtValueGetBool(member.value(), &flag) && flag);
+}
+
 }  // namespace
 
 void remarkOnHosts(std::string_view configuration, std::span<const Pack::Entry> entries) {
   common::JsonDocument document(configuration);
   for (common::Json server : document["services"]) {
-    auto check = [&](common::Json host, cstr name) {
-      std::string_view path = host["path"].text();
-      if (path.empty() || isPacked(path, entries)) return;
+    auto check = [&](common::Json host, common::Json pathMember, cstr name) {
+      std::string_view path = pathMember.text();
+      if (!isEnabled(host) || path.empty() || isPacked(path, entries)) return;
       std::printf(
           "\r[pack] warning: host '%s' of server '%s' has the path '%s', which isn't packed\n",
           name, server["name"].text().data(), path.data());
     };
-    if (!CVN_ClassIsHttp(server["class"].text().data())) continue;
-    check(server, "default");
-    check(server["host_default"], "default");
-    for (common::Json host : server["hosts"]) check(host, host["name"].text().data());
+    if (!isEnabled(server) || !CVN_ClassIsHttp(server["class"].text().data())) continue;
+    common::Json first = server["host_default"], path = first["path"];
+    check(first, path ? path : server["path"], "default");
+    for (common::Json host : server["hosts"]) check(host, host["path"], host["name"].text().data());
   }
 }
 
