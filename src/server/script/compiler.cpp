@@ -41,12 +41,18 @@ constexpr cstr kExitHandlers = R"(
 // libtcc only warns of a call that nothing declares, but cuts a pointer that it returns in half.
 void refuseUndeclared(cstr message) {
   constexpr std::string_view kWarning = "implicit declaration of function ";
-  if (cstr warning = std::strstr(message, kWarning.data())) {
-    tcc_error(
-        "%s isn't declared: define it further up, include its header or, above the first, "
-        "#define _GNU_SOURCE",
-        warning + kWarning.size());
+  cstr warning = std::strstr(message, kWarning.data());
+  if (!warning) return;
+  cstr name = warning + kWarning.size();
+  for (std::string_view prefix : {"'__atomic_", "'__sync_", "'__builtin_"}) {
+    if (std::string_view(name).starts_with(prefix)) {
+      tcc_error("scripts lack %s, which is built into gcc", name);
+    }
   }
+  tcc_error(
+      "%s isn't declared: define it further up, include its header or, above the first, "
+      "#define _GNU_SOURCE",
+      name);
 }
 
 // The compiler says of any file that it can't open that there is none.

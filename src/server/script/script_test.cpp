@@ -158,6 +158,8 @@ TEST_F(ScriptHost, SaysWhyALoadFailed) {
               hasPrinted("[cvn] script compile failed: " + path));
   EXPECT_FALSE(load("int f(char** text) { return asprintf(text, \"\"); }"));
   EXPECT_TRUE(hasPrinted("[tcc] " + path + ":6: error: 'asprintf' isn't declared")) << printed;
+  EXPECT_FALSE(load("void f(void) { __builtin_ia32_pause(); }"));
+  EXPECT_TRUE(hasPrinted("error: scripts lack '__builtin_ia32_pause'")) << printed;
   EXPECT_FALSE(load("#include <absent.h>\n"));
   EXPECT_FALSE(hasPrinted("/cvn/script/")) << printed;
   EXPECT_FALSE(load("void absent(void); void ServiceInit(CVN_HostInfo* host) { absent(); }"));
