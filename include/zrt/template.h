@@ -1,8 +1,7 @@
 /* Text templates over values. A template is compiled once; then any threads may render it.
  *
  *   {$user.name}  {$rows[-1]}     a scalar as text
- *   {%price: ,.2f}                a number, in a format of zrt/number.h; those for doubles also
- * take integers from -2^53 to 2^53
+ *   {%price: ,.2f}                a number, in a format of zrt/number.h
  *   {&created: %Y-%m-%d}          a time in UTC, in a format of zrt/time.h or else RFC 3339
  *   {?n == 1: item : items}       one of two texts
  *   {#if: a and not b}...{#elseif: c > 0}...{#else}...{#end}
@@ -18,7 +17,8 @@
  * as null. Expressions have paths, literals, parentheses, not, and, or, and the comparisons
  * == != < <= > >= and ~= (nearly equal), but no arithmetic. Times and containers equal nothing, not
  * even themselves. In a tag a backslash makes the next byte plain. Spaces around a text or a format
- * are dropped, but for one behind a backslash at its start.
+ * are dropped, but for one behind a backslash at its start. A format for doubles also takes integers
+ * from -2^53 to 2^53.
  *
  * Errors belong to the domain "zrt.template". Whatever the configuration allows, parentheses and
  * expressions nest at most 256 deep and bodies 128, so that a coroutine's stack is enough. */
