@@ -67,8 +67,11 @@ add_extension(webview MACROS CVN_USE_WEBVIEW HEADERS ${PROJECT_SOURCE_DIR}/sdk/c
 # Scripts find the C library's functions in the running process, so libm has to be there as well.
 target_link_libraries(server PUBLIC -Wl,--push-state,--no-as-needed,-lm,--pop-state)
 
-# Fuzzers compile no scripts, and the table of exports would pull in the whole runtime.
-if(NOT VARIANT STREQUAL fuzz)
+# Fuzzers compile no scripts, and the table of exports would pull in the whole runtime. The server is
+# built with them only for clang to check its locks.
+if(VARIANT STREQUAL fuzz)
+  add_dependencies(fuzzers server)
+else()
   # libtcc as one object. It opens its files through tcc_vfs_open, finds libraries as libraries.h
   # says, ends and locks as compiler_calls.cpp does, and hides all but its interface and what else we
   # call: it has globals with names such as `file` and `next`. Three of its members differ by

@@ -13,6 +13,7 @@
 
 #include "server/certificates/identity_set.h"
 #include "server/config/config.h"
+#include "server/generation/registry.h"
 #include "server/generation/timers.h"
 #include "server/listener/slot.h"
 #include "zrt/core/linked_list.h"
@@ -39,8 +40,8 @@ class Generation {
   Service* service() const { return service_.get(); }
   void setService(zrt::Owned<Service> service);
 
-  // Under the topology lock: from here on it gets connections, and its timers fire.
-  void publish();
+  // From here on it gets connections, and its timers fire.
+  void publish() REQUIRES(registry::mutex());
   // Also closes its slot, if it still has one. Calls after the first do nothing.
   void retire();
   // Whether the last use is gone and every ServiceUnit has returned.
@@ -52,8 +53,8 @@ class Generation {
   void reap();
   zrt::Link<Generation> reaperLink;
 
-  // For the registry, under the topology lock.
-  uint32 leases = 0;
+  // For the registry.
+  uint32 leases GUARDED_BY(registry::mutex()) = 0;
   zrt::Link<Generation> leasedLink;
 
   const uint64 id;  // Grows with every generation of the process, from 1.

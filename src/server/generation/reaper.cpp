@@ -11,15 +11,16 @@ using namespace zrt;
 
 constinit Mutex gMutex;
 constinit Condition gChanged;
-constinit LinkedList<Generation, &Generation::reaperLink> gQueue;
-constinit bool gRunning = false, gPaused = false;
+constinit LinkedList<Generation, &Generation::reaperLink> gQueue GUARDED_BY(gMutex);
+constinit bool gRunning GUARDED_BY(gMutex) = false, gPaused GUARDED_BY(gMutex) = false;
 constinit zthread* gThread = nullptr;
 
 int32 run(ptr) {
   Lock lock(gMutex);
   for (;;) {
-    gChanged.waitUntil(gMutex, ZRT_DEADLINE_NEVER,
-                       [] { return (!gQueue.empty() && !gPaused) || !gRunning; });
+    gChanged.waitUntil(gMutex, ZRT_DEADLINE_NEVER, []() REQUIRES(gMutex) {
+      return (!gQueue.empty() && !gPaused) || !gRunning;
+    });
     Generation* generation = gQueue.popFront();
     if (!generation) return 0;
     Unlock unlocked(gMutex);

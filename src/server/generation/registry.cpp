@@ -18,14 +18,12 @@ namespace {
 
 using namespace zrt;
 
-constinit Mutex gMutex;
-constinit Topology gTopology;
-constinit bool gClosed = false;
+constinit Topology gTopology GUARDED_BY(mutex());
+constinit bool gClosed GUARDED_BY(mutex()) = false;
 constinit std::atomic<uint32> gLeases;
-constinit LinkedList<Generation, &Generation::leasedLink> gLeased;
+constinit LinkedList<Generation, &Generation::leasedLink> gLeased GUARDED_BY(mutex());
 
-// Under the mutex.
-CVN_ServerInfo* lease(CVN_ServerInfo* server) {
+CVN_ServerInfo* lease(CVN_ServerInfo* server) REQUIRES(mutex()) {
   Generation* generation = gClosed ? nullptr : Generation::of(server);
   if (!generation || !generation->retain().release()) return nullptr;
   if (generation->leases++ == 0) gLeased.pushBack(generation);
@@ -37,7 +35,7 @@ CVN_ServerInfo* lease(CVN_ServerInfo* server) {
 Vector<Lease> leaseAll() {
   IsolateError isolated;
   Vector<Lease> servers;
-  Lock lock(gMutex);
+  Lock lock(mutex());
   if (gClosed || !servers.reserve(gTopology.servers.size())) return {};
   for (const GenerationRef& each : gTopology.servers) {
     servers.pushReserved(Lease(lease(&each->server)));
@@ -47,14 +45,17 @@ Vector<Lease> leaseAll() {
 
 }  // namespace
 
-Mutex& mutex() { return gMutex; }
+Mutex& mutex() {
+  static constinit Mutex topology;
+  return topology;
+}
 
-const Topology& topology() { return gTopology; }
+UNCHECKED_LOCKING const Topology& topology() { return gTopology; }
 
 Topology replace(Topology next) { return std::exchange(gTopology, std::move(next)); }
 
 void close() {
-  Lock lock(gMutex);
+  Lock lock(mutex());
   gClosed = true;
 }
 
@@ -63,7 +64,7 @@ uint32 leases() { return gLeases; }
 // A handler that answers on a thread of its own has mostly leased its own server.
 Problem leasedScripts() {
   Problem scripts;
-  Lock lock(gMutex);
+  Lock lock(mutex());
   for (Generation* each = gLeased.front(); each; each = gLeased.next(each)) {
     for (const CVN_HostInfo& host : hostsOf(each->server)) {
       if (!host.DevFile || std::strstr(scripts.text(), host.DevFile)) continue;
@@ -80,13 +81,13 @@ using namespace cvn;
 using namespace cvn::registry;
 
 CVN_ServerInfo* cvnServerFind(cstr name) {
-  Lock lock(gMutex);
+  Lock lock(mutex());
   Generation* generation = name ? gTopology.find(name) : nullptr;
   return generation ? lease(&generation->server) : nullptr;
 }
 
 CVN_ServerInfo* cvnServerRetain(CVN_ServerInfo* server) {
-  Lock lock(gMutex);
+  Lock lock(mutex());
   return lease(server);
 }
 
@@ -94,7 +95,7 @@ void cvnServerRelease(CVN_ServerInfo* server) {
   Generation* generation = Generation::of(server);
   if (!generation) return;
   {
-    Lock lock(gMutex);
+    Lock lock(mutex());
     if (--generation->leases == 0) gLeased.remove(generation);
   }
   generation->endLease();
@@ -125,6 +126,6 @@ void cvnEnumHosts(CVN_ServerInfo* server, CVN_EnumHostProc visit, ptr data) {
 
 zvalue* cvnConfigRoot() {
   MutationScope scope;
-  Lock lock(gMutex);
+  Lock lock(mutex());
   return gTopology.config && !gClosed ? zrtValueRetain(gTopology.config->root.get()) : nullptr;
 }

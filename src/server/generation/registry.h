@@ -27,8 +27,8 @@ zrt::Mutex& mutex();
 // One thread at a time changes the topology: the main thread, and between the start and the stop
 // the reload thread. That one may read it without the lock.
 const Topology& topology();
-// Under the lock. The result is to be dropped after it.
-[[nodiscard]] Topology replace(Topology next);
+// The result is to be dropped after the lock.
+[[nodiscard]] Topology replace(Topology next) REQUIRES(mutex());
 
 // From here on nothing is found and no lease is given.
 void close();

@@ -1,18 +1,20 @@
 #include "server/generation/timers.h"
 
 #include "server/generation/generation.h"
-#include "zrt/core/lock.h"
 #include "zrt/map.h"
 
 namespace cvn {
+
+constinit zrt::Mutex gTimersMutex;
+
 namespace {
 
 using namespace zrt;
 
-constinit Mutex gMutex;
-constinit zmap gTable{};  // From id to Timer*. It exists only while it holds something.
-constinit size_t gCount = 0;
-constinit uint64 gLastId = 0;
+// From id to Timer*. It exists only while it holds something.
+constinit zmap gTable GUARDED_BY(gTimersMutex){};
+constinit size_t gCount GUARDED_BY(gTimersMutex) = 0;
+constinit uint64 gLastId GUARDED_BY(gTimersMutex) = 0;
 
 zbytesview keyOf(const uint64& id) { return {reinterpret_cast<cbytes>(&id), sizeof id}; }
 
@@ -22,7 +24,7 @@ Timers::Timers(Generation& generation) : generation_(generation) { zrtNetPostIni
 
 uint64 Timers::start(ScriptRef script, uint32 milliseconds, CVN_TimerProc procedure, ptr data) {
   Owned<Timer> timer(new (onHeap()) Timer{generation_.use(), std::move(script), procedure, data});
-  Lock lock(gMutex);
+  Lock lock(gTimersMutex);
   if (!timer || state_ == kClosed) return 0;
   timer->id = ++gLastId;
   timer->engineId = zrtNetEngineAfter(generation_.server.Engine, 0, milliseconds * uint64{1000},
@@ -58,7 +60,7 @@ void Timers::run(Owned<Timer> timer) {
 void Timers::onDue(znetworker*, uint64, znetresult result, ptr id) {
   Owned<Timer> due;
   {
-    Lock lock(gMutex);
+    Lock lock(gTimersMutex);
     Timer* timer = find(reinterpret_cast<uint64>(id));
     if (!timer) return;
     timer->engineId = 0;
@@ -78,7 +80,7 @@ void Timers::onDue(znetworker*, uint64, znetresult result, ptr id) {
 void Timers::runParked(znetworker*, ptr generation) {
   Use use(static_cast<Generation*>(generation));
   auto takeNext = [&] {
-    Lock lock(gMutex);
+    Lock lock(gTimersMutex);
     return take(use->timers.parked_.front());
   };
   while (Owned<Timer> timer = takeNext()) run(std::move(timer));
@@ -87,13 +89,13 @@ void Timers::runParked(znetworker*, ptr generation) {
 bool Timers::cancel(uint64 id) {
   IsolateError isolated;
   Owned<Timer> timer;
-  Lock lock(gMutex);
+  Lock lock(gTimersMutex);
   timer = take(find(id));
   return timer != nullptr;
 }
 
 void Timers::open() {
-  Lock lock(gMutex);
+  Lock lock(gTimersMutex);
   if (state_ != kUnpublished) return;
   state_ = kOpen;
   if (parked_.empty()) return;
@@ -106,7 +108,7 @@ void Timers::close() {
   IsolateError isolated;
   List ended;
   {
-    Lock lock(gMutex);
+    Lock lock(gTimersMutex);
     state_ = kClosed;
     for (List* list : {&pending_, &parked_}) {
       for (Timer* timer : *list) ended.pushBack(take(timer).release());

@@ -10,9 +10,12 @@
 #include "server/generation/holders.h"
 #include "server/script/script.h"
 #include "zrt/core/linked_list.h"
+#include "zrt/core/lock.h"
 #include "zrt/net_engine.h"
 
 namespace cvn {
+
+extern zrt::Mutex gTimersMutex;  // One for all timers of the process.
 
 class Timers {
  public:
@@ -39,16 +42,15 @@ class Timers {
   };
   using List = zrt::LinkedList<Timer, &Timer::link>;
 
-  static Timer* find(uint64 id);
-  static zrt::Owned<Timer> take(Timer* timer);
+  static Timer* find(uint64 id) REQUIRES(gTimersMutex);
+  static zrt::Owned<Timer> take(Timer* timer) REQUIRES(gTimersMutex);
   static void run(zrt::Owned<Timer> timer);
   static void onDue(znetworker*, uint64, znetresult result, ptr id);
   static void runParked(znetworker*, ptr generation);
 
   Generation& generation_;
-  // One mutex, for the whole process, guards these and the table.
-  enum { kUnpublished, kOpen, kClosed } state_ = kUnpublished;
-  List pending_, parked_;
+  enum { kUnpublished, kOpen, kClosed } state_ GUARDED_BY(gTimersMutex) = kUnpublished;
+  List pending_ GUARDED_BY(gTimersMutex), parked_ GUARDED_BY(gTimersMutex);
   znetpost post_;
 };
 

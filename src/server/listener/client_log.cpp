@@ -33,8 +33,8 @@ class LineLimit {
  private:
   const uint32 most_;
   zrt::Mutex mutex_;
-  zdeadline windowEnds_ = 0;
-  uint32 wanted_ = 0;  // In this window.
+  zdeadline windowEnds_ GUARDED_BY(mutex_) = 0;
+  uint32 wanted_ GUARDED_BY(mutex_) = 0;  // In this window.
 };
 
 constinit LineLimit gAcceptFailures(1), gHandshakeFailures(8), gFallbacks(8), gMissingAnswers(1),

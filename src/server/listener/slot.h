@@ -6,7 +6,7 @@
 
 #include <atomic>
 
-#include "server/generation/holders.h"
+#include "server/generation/registry.h"
 #include "server/listener/transport.h"
 #include "zrt/tls/identity.h"
 #include "zrt/tls/stream/listener.h"
@@ -56,9 +56,9 @@ class ListenerSlot {
   // False once a socket has failed, or a script has closed it.
   bool intact() const;
 
-  // Under the topology lock. The generation, which may be null, must not be retired while the slot
-  // is its own; connections that it has by then stay with it.
-  void handTo(Generation* generation);
+  // The generation, which may be null, must not be retired while the slot is its own; connections
+  // that it has by then stay with it.
+  void handTo(Generation* generation) REQUIRES(registry::mutex());
 
   // ---- From any thread ----
 

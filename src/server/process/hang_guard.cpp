@@ -88,7 +88,8 @@ void HangGuard::watch() {
   uint32 asked = 0;
   int answer = -1;
   zrt::Lock lock(mutex_);
-  while (!changed_.waitUntil(mutex_, zrtDeadlineAfter(kInterval), [&] { return done_; })) {
+  while (!changed_.waitUntil(mutex_, zrtDeadlineAfter(kInterval),
+                             [&]() REQUIRES(mutex_) { return done_; })) {
     bool stops = zrt::platform::stopRequested() || zrt::platform::terminalIsGone();
     if (!stopBegan_ && stops) stopBegan_ = zrtClock();
     nameAwaitedEnd();

@@ -29,7 +29,7 @@ class HangGuard {
   uint64 namedEnd_ = 0;  // When the ServiceUnit that was named last had begun.
   zrt::Mutex mutex_;
   zrt::Condition changed_;
-  bool done_ = false;
+  bool done_ GUARDED_BY(mutex_) = false;
   zrt::ThreadPtr thread_;
 };
 

@@ -23,8 +23,7 @@ class Candidate {
   [[nodiscard]] bool canListen() const;
   // Runs each host's old ServiceSwap and new ServiceInit, up to one that fails.
   [[nodiscard]] bool initialize(Problem& problem);
-  // Under the topology lock.
-  void publish();
+  void publish() REQUIRES(registry::mutex());
 
   Generation& generation() const { return *generation_; }
   bool inherits() const { return inherits_; }

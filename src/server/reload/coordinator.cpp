@@ -18,6 +18,9 @@ constexpr size_t kQueueLimit = 64, kResultsKept = 256;
 // What a script may take for its start before a reload that has to wait says so.
 constexpr uint64 kSecond = 1'000'000, kPatience = 2 * kSecond;
 
+// No other lock but the heap's and the console's is taken under it.
+constinit Mutex gMutex;
+
 struct Request {
   bool replaces(const Request& older) const {
     return !server || (older.server && std::string_view(server.get()) == older.server.get());
@@ -25,7 +28,7 @@ struct Request {
 
   Owned<char> server, host;  // Null for all.
   CVN_ReloadResult* result = nullptr;
-  bool superseded = false, committing = false;
+  bool superseded GUARDED_BY(gMutex) = false, committing GUARDED_BY(gMutex) = false;
   Link<Request> link;
 };
 
@@ -34,17 +37,15 @@ constinit znetengine* gEngine = nullptr;
 constinit cstr gConfigPath = nullptr;
 constinit zthread* gThread = nullptr;
 
-// Guards all below it and the flags of the requests. No other lock but the heap's and the console's
-// is taken under it.
-constinit Mutex gMutex;
 constinit Condition gChanged;
-constinit enum { kStarting, kOpen, kStopping } gPhase = kStarting;
-constinit LinkedList<Request, &Request::link> gQueue;
-constinit Request* gRunning = nullptr;
-constinit CVN_ReloadId gLastId = 0;
-constinit CVN_ReloadResult gResults[kResultsKept] = {};  // By id modulo their number.
+constinit enum { kStarting, kOpen, kStopping } gPhase GUARDED_BY(gMutex) = kStarting;
+constinit LinkedList<Request, &Request::link> gQueue GUARDED_BY(gMutex);
+constinit Request* gRunning GUARDED_BY(gMutex) = nullptr;
+constinit CVN_ReloadId gLastId GUARDED_BY(gMutex) = 0;
+// By id modulo their number.
+constinit CVN_ReloadResult gResults[kResultsKept] GUARDED_BY(gMutex) = {};
 
-void report(const Request& request, CVN_ReloadState state, cstr message) {
+void report(const Request& request, CVN_ReloadState state, cstr message) REQUIRES(gMutex) {
   CVN_ReloadResult& result = *request.result;
   result.State = state;
   result.Message[std::string_view(message).copy(result.Message, sizeof result.Message - 1)] = 0;
@@ -58,14 +59,14 @@ CVN_ReloadId refuse(cstr reason) {
   return 0;
 }
 
-void drop(Request* queued, CVN_ReloadState state, cstr message) {
+void drop(Request* queued, CVN_ReloadState state, cstr message) REQUIRES(gMutex) {
   report(*queued, state, message);
   gQueue.remove(queued);
   destroy(queued);
 }
 
 // Far fewer requests are unfinished than there are results, so this finds one.
-CVN_ReloadResult& takeResult() {
+CVN_ReloadResult& takeResult() REQUIRES(gMutex) {
   for (;;) {
     CVN_ReloadResult& result = gResults[++gLastId % kResultsKept];
     if (result.State != CVN_RELOAD_ACCEPTED && result.State != CVN_RELOAD_PREPARING) {
@@ -123,8 +124,8 @@ bool mayCommit() {
   return gRunning->committing = !gRunning->superseded;
 }
 
-// Called with the mutex, which it lets go of meanwhile.
-void carryOut(Request& request) {
+// Lets go of the mutex meanwhile.
+void carryOut(Request& request) REQUIRES(gMutex) {
   report(request, CVN_RELOAD_PREPARING, "preparing immutable snapshot");
   Problem problem;
   bool active;
@@ -151,7 +152,7 @@ int32 run(ptr) {
   Lock lock(gMutex);
   for (;;) {
     gChanged.waitUntil(gMutex, ZRT_DEADLINE_NEVER,
-                       [] { return !gQueue.empty() || gPhase == kStopping; });
+                       []() REQUIRES(gMutex) { return !gQueue.empty() || gPhase == kStopping; });
     Owned<Request> request(gQueue.popFront());
     if (!request) return 0;
     gRunning = request.get();

@@ -7,9 +7,11 @@ namespace cvn {
 namespace {
 
 constinit zrt::Mutex gMutex;
-constinit AwaitedCall gStart, gEnd;
+constinit AwaitedCall gStart GUARDED_BY(gMutex), gEnd GUARDED_BY(gMutex);
 
-AwaitedCall& current(Awaited what) { return what == Awaited::kStart ? gStart : gEnd; }
+AwaitedCall& current(Awaited what) REQUIRES(gMutex) {
+  return what == Awaited::kStart ? gStart : gEnd;
+}
 
 void setCurrent(Awaited what, const AwaitedCall& call) {
   zrt::Lock lock(gMutex);

@@ -46,12 +46,12 @@ Result guard(Result (*function)(Parameters...), std::type_identity_t<Parameters>
 extern "C" char __start_tcc_globals[], __stop_tcc_globals[];
 
 // Only tcc_run has no guard, since its program may run for long, and needs libtcc's own lock.
-extern "C" int cvnLockCompiler(void*) {
+extern "C" UNCHECKED_LOCKING int cvnLockCompiler(void*) {
   if (!tWayOut) gCompiler.lock();
   return 0;
 }
 
-extern "C" int cvnUnlockCompiler(void*) {
+extern "C" UNCHECKED_LOCKING int cvnUnlockCompiler(void*) {
   std::memset(__start_tcc_globals, 0, __stop_tcc_globals - __start_tcc_globals);
   if (!tWayOut) gCompiler.unlock();
   return 0;

@@ -10,12 +10,12 @@ namespace {
 
 using namespace zrt;
 
+constinit Mutex gMutex;
 // The latest last.
-constinit Vector<void*> gShared;
+constinit Vector<void*> gShared GUARDED_BY(gMutex);
 thread_local constinit Vector<void*>* tOwn = nullptr;
-constinit Mutex gMutex;  // Guards the lists.
 
-Vector<void*>& libraries() { return tOwn ? *tOwn : gShared; }
+Vector<void*>& libraries() REQUIRES(gMutex) { return tOwn ? *tOwn : gShared; }
 
 }  // namespace
 

@@ -17,7 +17,7 @@ namespace {
 using zrt::platform::loadLibrary;
 
 zrt::Mutex mutex;
-void *parser, *renderer;  // Guarded by it.
+void *parser GUARDED_BY(mutex), *renderer GUARDED_BY(mutex);
 
 template <class Function>
 Function* find(const char* name) {

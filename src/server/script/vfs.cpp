@@ -63,7 +63,7 @@ struct Mount {
 };
 
 constinit Mutex gMutex;
-constinit LinkedList<Mount, &Mount::link> gMounts;
+constinit LinkedList<Mount, &Mount::link> gMounts GUARDED_BY(gMutex);
 // Guards the content of the built-in files. It is kept, since the next script needs much the same.
 constinit Mutex gDecoding;
 
@@ -73,7 +73,7 @@ void consider(File* candidate, string_view itsName, string_view wanted, File*& b
   if (best ? itsName == wanted : ascii::equalFold(itsName, wanted)) best = candidate;
 }
 
-Mount* findMount(string_view name) {
+Mount* findMount(string_view name) REQUIRES(gMutex) {
   Mount* best = nullptr;
   for (Mount* mount : gMounts) consider(mount, mount->name.get(), name, best);
   return best;

@@ -80,7 +80,7 @@ class AppWindows {
 
   zrt::Mutex mutex_;
   zrt::Condition begun_;
-  Stage stage_ = Stage::kStarting;  // Under the mutex.
+  Stage stage_ GUARDED_BY(mutex_) = Stage::kStarting;
 };
 
 }  // namespace cvn

@@ -147,8 +147,8 @@ bool SecretFiles::learn(const Search& search) {
   if (!secrets_.append(search.secrets)) return false;
   auto latestFirst = [](const Secret& each) { return std::pair(each.identity, -each.seen); };
   std::ranges::sort(secrets_, {}, latestFirst);
-  auto doubles = std::ranges::unique(secrets_, {}, &Secret::identity);
-  secrets_.truncate(doubles.begin() - secrets_.begin());
+  auto areSame = [](const Secret& a, const Secret& b) { return a.identity == b.identity; };
+  secrets_.truncate(std::unique(secrets_.begin(), secrets_.end(), areSame) - secrets_.begin());
   searched_ = search.start;
   learned_ = zrtNow();
   return true;

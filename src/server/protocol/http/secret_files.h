@@ -44,15 +44,16 @@ class SecretFiles {
     ztime seen;  // When the last search began that found it.
   };
 
-  ztime lastSeen(const zfileinfo& file) const;
-  [[nodiscard]] bool learn(const Search& search);
+  ztime lastSeen(const zfileinfo& file) const REQUIRES(mutex_);
+  [[nodiscard]] bool learn(const Search& search) REQUIRES(mutex_);
 
-  zrt::Mutex mutex_;  // Guards all. Nobody holds it while asking the system.
-  SecretNamesRef names_;
-  zrt::Vector<Secret> secrets_;  // In the order of their identities.
-  ztime searched_ = 0;           // When the search began whose findings are in `secrets_`,
-  ztime learned_ = 0;            // and when they were put there.
-  ztime renewed_ = 0;            // When a search last began because the interval was over.
+  zrt::Mutex mutex_;  // Nobody holds it while asking the system.
+  SecretNamesRef names_ GUARDED_BY(mutex_);
+  zrt::Vector<Secret> secrets_ GUARDED_BY(mutex_);  // In the order of their identities.
+  // When the search began whose findings are in `secrets_`, and when they were put there.
+  ztime searched_ GUARDED_BY(mutex_) = 0, learned_ GUARDED_BY(mutex_) = 0;
+  // When a search last began because the interval was over.
+  ztime renewed_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace cvn
