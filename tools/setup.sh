@@ -44,5 +44,5 @@ build() {
   if ! ninja -C "$directory" -t query "$@" &>/dev/null; then
     cmake -S . -B "$directory" -G Ninja --log-level=WARNING -DVARIANT="$variant" "${options[@]}"
   fi
-  ninja -C "$directory" "$@"
+  cmake --build "$directory" --target "$@"
 }

@@ -17,7 +17,7 @@ from pathlib import Path
 from acme_testing import (EAB_HMAC, EAB_KID, PATIENCE, Dns, Failure, Pebble, Probe, is_pair,
                           make_identity, openssl, serve)
 
-BUILD = Path(sys.argv.pop())
+BUILD = Path(sys.argv.pop(1))
 NEW_EC_KEY = "ecparam -genkey -name prime256v1".split()
 
 

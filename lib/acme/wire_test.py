@@ -12,7 +12,7 @@ from pathlib import Path
 
 from acme_testing import PATIENCE, Failure, Probe, make_identity, serve
 
-BUILD = Path(sys.argv.pop())
+BUILD = Path(sys.argv.pop(1))
 OK = b"HTTP/1.1 200 OK\r\n"
 CHUNKED = OK + b"Transfer-Encoding: chunked\r\n\r\n"
 

@@ -10,7 +10,7 @@ from cryptography.hazmat.primitives.asymmetric import ec, rsa
 from cryptography.hazmat.primitives.serialization import (Encoding, NoEncryption, PrivateFormat,
                                                           PublicFormat)
 
-PROBE = Path(sys.argv.pop()) / "jwt_probe"
+PROBE = Path(sys.argv.pop(1)) / "jwt_probe"
 CLAIMS = {"sub": "Zoë", "aud": "api", "roles": ["a", {"b": None}]}
 SECRET = "longer than any block " * 7
 RSA, OTHER_RSA = (rsa.generate_private_key(65537, bits) for bits in (2048, 2048))

@@ -13,7 +13,7 @@ from stand_ins import KEY_ID, SECRET, ZONES, Record
 sys.path.append(str(Path(__file__).resolve().parents[1]))
 from acme_testing import DNS_ID, DNS_SECRET, Alibaba, make_identity, serve
 
-PROBE = Path(sys.argv.pop()).resolve() / "services_probe"
+PROBE = Path(sys.argv.pop(1)).resolve() / "services_probe"
 NAME = "_acme-challenge.example.com"
 
 

@@ -9,7 +9,7 @@ import unittest
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
-BUILD = Path(sys.argv.pop())
+BUILD = Path(sys.argv.pop(1))
 PROJECT = Path(__file__).resolve().parents[3]
 sys.path.insert(0, str(PROJECT / "tools"))
 from script_sdk import LIBC_HEADERS

@@ -143,9 +143,11 @@ bool znetlistener::dispatch(znetworker* worker, SocketPtr client, const znetaddr
   return true;
 }
 
-// In turn, but not a worker that would keep the client waiting. If more have come than there are
-// free workers, all have been busy, and the one that is free first must not end up with everybody:
-// they are for the others as well, unless one is held up for much longer than this one was.
+// The workers take turns. In the first round, one that is held up loses its turn, since the client
+// would have to wait there. In later rounds only one that is stuck does.
+//
+// For if so many clients have come, all workers have been busy, and this one was just the first to
+// be free again. It must not end up with everybody because the others need a moment longer.
 znetworker* znetlistener::nextWorker(size_t* offers) {
   if (config.Distribution == ZNET_ACCEPT_LOCAL) return worker();
   for (size_t left = acceptors_.size(); left; left--) {
