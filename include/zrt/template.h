@@ -17,8 +17,8 @@
  * as null. Expressions have paths, literals, parentheses, not, and, or, and the comparisons
  * == != < <= > >= and ~= (nearly equal), but no arithmetic. Times and containers equal nothing, not
  * even themselves. In a tag a backslash makes the next byte plain. Spaces around a text or a format
- * are dropped, but for one behind a backslash at its start. A format for doubles also takes integers
- * from -2^53 to 2^53.
+ * are dropped, but for one behind a backslash at its start. A format for doubles also takes
+ * integers from -2^53 to 2^53.
  *
  * Errors belong to the domain "zrt.template". Whatever the configuration allows, parentheses and
  * expressions nest at most 256 deep and bodies 128, so that a coroutine's stack is enough. */
