@@ -105,7 +105,7 @@ class Contract(unittest.TestCase):
             add_executable(program all.c)
             target_include_directories(program PRIVATE "{PROJECT}/sdk")
             target_link_libraries(program PkgConfig::ZRT)""")
-        self.output_of("cmake", "-S", self.folder, "-B", self.folder)
+        self.output_of("cmake", "-G", "Ninja", "-S", self.folder, "-B", self.folder)
         self.output_of("cmake", "--build", self.folder)
 
     def test_both_compilers_agree_on_layouts(self):
