@@ -244,6 +244,24 @@ class Windows(AppTest):
             self.assertEqual(len(list(data.rglob("IndexedDB.sqlite3"))), count)
             self.assertEqual(list(passing.iterdir()), [])
 
+    def test_what_a_page_stores_survives_ctrl_c(self):
+        self.write("www/index.html", """<script>
+          const had = localStorage.visited;
+          localStorage.visited = "yes";
+          fetch("/had-" + had);
+        </script>""")
+        self.environment["XDG_DATA_HOME"] = str(self.folder / "data")
+        config = self.configure(devfile="site.c", **{"class": "app"})
+
+        def visit():
+            server = self.launch(config, program=self.program, env=self.environment,
+                                 start_new_session=True).wait_for("asked for /had-")
+            os.killpg(server.process.pid, signal.SIGINT)  # The web view's helpers get it, too.
+            self.assertEqual(server.wait(), 0, server.output)
+            return "/had-yes" in server.output
+
+        eventually(visit)  # Those helpers may still be writing when the next one starts.
+
     def test_a_second_start_brings_back_a_hidden_window(self):
         self.environment["CVN_APP_AUTOCLOSE_MS"] = "1"
         first = self.open(title="Notes", close="hide").wait_for("frontend ready -> http://")

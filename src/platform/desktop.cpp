@@ -140,6 +140,8 @@ bool start(const DownloadHandlers& handlers) {
   // Only for this thread, or scripts would write "1,5".
   call("gtk_disable_setlocale");
   uselocale(newlocale(LC_ALL_MASK, "", nullptr));
+  // Ctrl+C also reaches the web view's helpers, which have yet to save what the page stores.
+  spareProgramsOfThread();
   if (!call<int>("gtk_init_check", nullptr, nullptr)) return false;
   gDownloadHandlers = handlers;
   gLastingContext = call<void*>("webkit_web_context_get_default");

@@ -89,4 +89,6 @@ bool waitForStopSignal(uint32_t seconds) {
   return true;
 }
 
+void spareProgramsOfThread() { setBlocked(SIG_BLOCK, {SIGINT, SIGTERM}); }
+
 }  // namespace zrt::platform

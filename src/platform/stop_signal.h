@@ -21,4 +21,7 @@ bool stopRequested();
 // Returns whether one has come, at once if so, or else after so many seconds.
 bool waitForStopSignal(uint32_t seconds);
 
+// Keeps INT and TERM from the programs that the calling thread starts.
+void spareProgramsOfThread();
+
 }  // namespace zrt::platform

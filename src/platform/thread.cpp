@@ -29,7 +29,7 @@ int startThread(void* (*body)(void*), void* argument, size_t stackSize) {
 
   sigset_t blocked, before;
   sigemptyset(&blocked);
-  for (int signal : {SIGINT, SIGTERM, SIGHUP}) sigaddset(&blocked, signal);
+  sigaddset(&blocked, SIGHUP);
   pthread_sigmask(SIG_BLOCK, &blocked, &before);
   pthread_t thread;
   int code = pthread_create(&thread, &attributes, body, argument);

@@ -6,8 +6,9 @@
 
 namespace zrt::platform {
 
-// Starts a detached thread with INT, TERM and HUP blocked. It has `stackSize` bytes of stack (0:
-// 8 MiB). Returns 0 or an errno value.
+// Starts a detached thread with HUP blocked, which is the main thread's to admit. INT and TERM are
+// not: the programs that a thread starts inherit what it blocks, and nobody could end them. It has
+// `stackSize` bytes of stack (0: 8 MiB). Returns 0 or an errno value.
 int startThread(void* (*body)(void*), void* argument, size_t stackSize);
 
 // While this lives, the thread that made it runs its SA_ONSTACK signal handlers on memory of their

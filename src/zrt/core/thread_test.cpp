@@ -49,15 +49,16 @@ TEST(Thread, DetachedOrRefusedItLeavesNothing) {
   EXPECT_LE(test::heapSnapshot().LiveCount, before);
 }
 
-TEST(Thread, LeavesStopSignalsToTheMainThreadAndHasASignalStack) {
+TEST(Thread, BlocksOnlyHangupsAndHasASignalStack) {
   auto blocks = [](int signal) {
     sigset_t mask;
     return pthread_sigmask(SIG_BLOCK, nullptr, &mask) == 0 && sigismember(&mask, signal);
   };
   runOnThread([&] {
-    EXPECT_TRUE(blocks(SIGINT) && blocks(SIGTERM) && blocks(SIGHUP) && !blocks(SIGSEGV));
+    EXPECT_TRUE(blocks(SIGHUP) && !blocks(SIGINT) && !blocks(SIGSEGV));
+    EXPECT_EQ(std::system("kill $$"), SIGTERM);
   });
-  EXPECT_FALSE(blocks(SIGINT));
+  EXPECT_FALSE(blocks(SIGHUP));
 
   GTEST_FLAG_SET(death_test_style, "threadsafe");
   auto overflowStack = [] {
