@@ -7,7 +7,6 @@
 #include <unistd.h>
 
 #include <cerrno>
-#include <initializer_list>
 
 namespace zrt::platform {
 namespace {
