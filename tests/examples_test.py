@@ -297,6 +297,9 @@ class Examples(ReloadTest):
         for again in [ada, ada.replace(b"Ad", b"+ad").replace(b"&", b"+&")]:
             self.assertEqual(send("/register", again).fields["Location"], "/#taken")
         self.assertEqual(send("/register", b"password=0123456789").status, 400)
+        chunked = request("/login", "POST", "Host: a\r\nTransfer-Encoding: chunked\r\n") + b"0\r\n\r\n"
+        for form in [post("/login", bytes(4097)), chunked]:
+            self.assertEqual(server.connect().send(form).read().status, 413)
         self.assertEqual(send("/login", ada + b"!").fields["Location"], "/#wrong")
         first, second = [f"Cookie: {cookie.split(';')[0]}\r\n"
                          for cookie in [first, send("/login", ada).fields["Set-Cookie"]]]

@@ -187,12 +187,21 @@ static CVN_RequestResult listMembers(CVN_HttpReq* request) {
   return CVN_OK;
 }
 
+/* Each form is kept until its turn, so strangers could fill the memory with large ones. In chunks,
+ * which no browser uses here, a form doesn't say how large it is. */
+static CVN_RequestResult enterLater(CVN_HttpReq* request) {
+  const zhttp1head* head = request->head;
+  if (head->ContentLength > 4096 || (head->Flags & ZHTTP1_CHUNKED)) {
+    return refuse(request, 413, "The form is too long.");
+  }
+  return answerLater(request, hashers, enter);
+}
+
 CVN_RequestResult RequestProc(CVN_HttpReq* request) {
   bool isPost = request->head->MethodCode == ZHTTP_METHOD_POST;
   if (isPost) {
     if (!isFromOwnPage(request)) return refuse(request, 403, "This form comes from another site.");
-    if (pathIs(request, "/login")) return answerLater(request, hashers, enter);
-    if (pathIs(request, "/register")) return answerLater(request, hashers, enter);
+    if (pathIs(request, "/login") || pathIs(request, "/register")) return enterLater(request);
     if (pathIs(request, "/logout")) return endSession(request);
   }
   if (!pathIsIn(request, "/members")) return CVN_FALLBACK; /* to the files in www */
@@ -224,9 +233,10 @@ void ServiceInit(CVN_HostInfo* host) {
   zrtFree(path);
   pictures = zrtPathJoin(host->Path, "members/pictures");
   if (!zrtDirCreateAll(pictures)) cvnInitFail(host, "cannot make %s", pictures);
-  /* A thread for each processor. When strangers send many passwords everybody has to wait, and once
-   * 500 wait, the next are turned away. */
-  hashers = zrtTaskPoolCreate(&(ztaskpoolconfig){.QueueLimit = 500});
+  /* A thread for each processor. When strangers send many passwords everybody has to wait, and so
+   * does a stop. Once 100 wait for each worker, ten seconds' work, the next are turned away. */
+  size_t workers = zrtNetEngineWorkerCount(host->Server->Engine);
+  hashers = zrtTaskPoolCreate(&(ztaskpoolconfig){.QueueLimit = 100 * workers});
   writers = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 2, .QueueLimit = 50});
 }
 
