@@ -6,6 +6,7 @@ First the time from the signal to the first answer of the new version, for the e
 the requests a second while a reload comes ten times a second, over those without any. Each server
 has one worker and two processors."""
 import os
+import shutil
 import signal
 import sys
 import threading
@@ -30,6 +31,7 @@ EXAMPLE = (
 def edit_corvane(folder, answer):
     script = SCRIPT.replace('\\nhello"', f'\\n{answer}"')
     script = script.replace("CVN_FALLBACK", "exampleProc(request)")
+    shutil.copy(PROJECT / "examples/site/page.html", folder)
     (folder / "site.c").write_text(EXAMPLE.replace("cvnAppPath()", f'"{folder}"') + script)
 
 

@@ -77,16 +77,16 @@ class Examples(ReloadTest):
         for origin, status in [("https://TEST", 101), ("https://other", 403), ("null", 403)]:
             stranger = server.connect().send(upgrade(f"Origin: {origin}\r\n", target="/live"))
             self.assertEqual(stranger.read().status, status)
-        self.assertEqual(server.connect().send(post("/api/notes", bytes(4097))).read().status, 413)
         long = json.dumps({"text": "x" * 3500}).encode()
-        client = server.connect().send(
-            post("/api/notes", '{"text": "<café> au lait"}'.encode())
-            + post("/api/notes", b"[")
-            + post("/api/notes", b'{"text": "unsaved"}')
-            + request("/api/notes", "POST", "Host: test\r\nTransfer-Encoding: chunked\r\n")
-            + b"".join(b"1\r\n%c\r\n" % byte for byte in long) + b"0\r\n\r\n"
-        )
-        self.assertEqual([client.read().status for _ in range(4)], [201, 400, 500, 201])
+        for note, status in [
+            (post("/api/notes", '{"text": "<café> au lait"}'.encode()), 201),
+            (post("/api/notes", b"["), 400),
+            (post("/api/notes", b'{"text": "unsaved"}'), 500),
+            (post("/api/notes", bytes(4097)), 413),
+            (request("/api/notes", "POST", "Host: test\r\nTransfer-Encoding: chunked\r\n")
+             + b"".join(b"1\r\n%c\r\n" % byte for byte in long) + b"0\r\n\r\n", 201),
+        ]:
+            self.assertEqual(server.connect().send(note).read().status, status)
         for page in pages:
             self.assertEqual(json.loads(page.receive())[0]["text"], "<café> au lait")
         server.stop()
@@ -105,8 +105,14 @@ class Examples(ReloadTest):
             self.assertEqual([note["text"] for note in notes], ["<café> au lait"])
         self.assertEqual(client.get("/style.css").status, 200)
 
-        visitors = [server.connect().send(post("/api/notes", b'{"text": "x"}') * 5) for _ in range(8)]
-        self.assertEqual({each.read().status for each in visitors * 5}, {201})
+        page = Page(self.port, "/live")
+        with contextlib.closing(sqlite3.connect(packed.with_name(".guestbook.db"))) as database:
+            database.execute("BEGIN IMMEDIATE")
+            visitors = [server.connect().send(post("/api/notes", b'{"text": "x"}')) for _ in range(20)]
+            self.assertEqual(server.get("/").status, 200)  # Who writes holds up nobody who reads.
+        self.assertEqual({each.read().status for each in visitors}, {201})
+        pushed = {json.loads(page.receive())[0]["id"] for _ in visitors}
+        self.assertEqual(len(pushed), len(visitors))
 
     def test_the_guestbook_follows_its_script(self):
         server = self.copy("site").serve()

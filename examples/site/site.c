@@ -8,8 +8,9 @@
 #include "web.h"
 
 /* Requests arrive on several workers at once. A template and a pattern never change, but a
- * transaction is its connection's, so each worker has one of its own. */
-static sqlite3* databases[257]; /* as many as there can be workers, and a NULL */
+ * transaction is its connection's, so each worker has one of its own. The last is the writer's. */
+static sqlite3* databases[258]; /* as many as there can be, and a NULL */
+static ztaskpool* writer;       /* the one thread that adds notes */
 static ztemplate* page;
 static zpattern* routes;
 static zatomic64 visits;
@@ -103,17 +104,23 @@ static CVN_RequestResult showNote(CVN_HttpReq* request, zstrview* captures) {
       query(databases[workerOf(request)], "SELECT * FROM notes WHERE id = ?", captures[0]));
 }
 
-static CVN_RequestResult addNote(CVN_HttpReq* request, zstrview* captures) {
+static CVN_RequestResult writeNote(CVN_HttpReq* request) {
+  sqlite3* database = databases[zrtNetEngineWorkerCount(request->server->Engine)];
   zvalue* note = readJson(request);
   zstrview text = {0};
   zrtValueGetString(zrtValueObjectGet(note, TEXT("text")), &text);
-  zvalue* added = text.Size ? insertNote(databases[workerOf(request)], text) : NULL;
+  zvalue* added = text.Size ? insertNote(database, text) : NULL;
   zrtValueRelease(note);
   if (text.Size == 0) return refuse(request, 400, "send a JSON object with a \"text\"");
   char* json = zrtJsonStringify(added, false, NULL);
   if (json) tellPages(request->server->Engine, json);
   zrtFree(json);
   return replyRows(request, 201, added);
+}
+
+/* Writing waits for the disk, and a worker that waits serves nobody. */
+static CVN_RequestResult addNote(CVN_HttpReq* request, zstrview* captures) {
+  return answerLater(request, writer, writeNote);
 }
 
 typedef CVN_RequestResult (*Handler)(CVN_HttpReq* request, zstrview* captures);
@@ -196,7 +203,7 @@ static void openDatabases(CVN_HostInfo* host) {
   zstrview name = TEXT(".site.db"); /* unless cvn.json names another */
   zrtValueGetString(zrtValueObjectGet(host->Server->Custom, TEXT("database")), &name);
   char* path = zrtPathJoin(cvnAppPath(), name.Data);
-  for (uint32 i = 0; i < zrtNetEngineWorkerCount(host->Server->Engine); ++i) {
+  for (uint32 i = 0; i <= zrtNetEngineWorkerCount(host->Server->Engine); ++i) {
     if (openDatabase(path, &databases[i])) continue;
     cvnInitFail(host, "cannot open %s: %s", path, sqlite3_errmsg(databases[i]));
   }
@@ -208,6 +215,7 @@ void ServiceInit(CVN_HostInfo* host) {
   lookWhenSaved(host);
   page = openTemplate(host, pagePath);
   openDatabases(host);
+  writer = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 1});
   routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
 
   zvalue* handedOver = cvnSwapTake(host);
@@ -228,6 +236,7 @@ bool ServiceSwap(CVN_HostInfo* host, zvalue** handedOver) {
 }
 
 void ServiceUnit(CVN_HostInfo* host) {
+  zrtTaskPoolDestroy(writer);
   zrtPatternRelease(routes);
   zrtTemplateRelease(page);
   zrtFree(pagePath);
