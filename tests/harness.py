@@ -155,12 +155,12 @@ class ServerTest(unittest.TestCase):
         path.write_bytes(content.encode() if isinstance(content, str) else content)
         return path
 
-    def configure(self, root=None, workers=2, **settings):
-        """Writes cvn.json with one HTTP server on the folder www, and returns its path."""
+    def configure(self, root=None, workers=2, others=(), **settings):
+        """Writes cvn.json with an HTTP server on www, and returns its path."""
         (self.folder / "www").mkdir(exist_ok=True)
         service = {"class": "http", "name": "web", "ip": "127.0.0.1", "port": self.port,
                    "path": "www", **settings}
-        config = {"engine": {"workers": workers}, "services": [service], **(root or {})}
+        config = {"engine": {"workers": workers}, "services": [service, *others], **(root or {})}
         return self.write("cvn.json", json.dumps(config))
 
     def launch(self, *arguments, program=BUILD / "cvn", **options):

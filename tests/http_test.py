@@ -174,6 +174,8 @@ class Http(ServerTest):
                 server = self.launch(config, program=program).wait_for("[cvn] running")
                 self.assertIn(said, server.output)
                 self.assertEqual(server.get("/database", "10.0.0.1").status, 200 if found else 404)
+                if "devfile" in settings:
+                    self.assertEqual(server.get("/host", "10.0.0.1").body, b"default")
                 if "hosts" in settings:
                     self.assertEqual(server.get("http://shop.example", "a").body, b"for sale")
                 server.stop()

@@ -8,7 +8,7 @@ import time
 import unittest
 from pathlib import Path
 
-from harness import PROJECT, ServerTest, eventually, post, request
+from harness import PLAIN, PROJECT, ServerTest, eventually, post, request
 
 PROBE = str(PROJECT / "tests/probe.c")
 
@@ -70,7 +70,13 @@ class Load(ServerTest):
             self.assertEqual(server.get("/small").body, b"small")
         # The first client's worker is not the one that runs the timers.
         self.assertEqual(server.connect().send(request("/stream")).rest(), b"first second")
+        uploads = [server.connect().send(post("/all", bytes(1_000_000))[:-1]) for _ in range(150)]
+        self.assertEqual({each.send(b"\0").read().body for each in uploads}, {b"0 1000000"})
         server.wait_for(f"[cvn] RequestProc of {PROBE} hasn't returned for ")
+        if PLAIN:  # The system gets the memory of the uploads back.
+            status = Path(f"/proc/{server.process.pid}/status")
+            resident = re.compile(r"RssAnon:\s+(\d+) kB")
+            eventually(lambda: int(resident.search(status.read_text())[1]) < 100_000)
         asked = time.monotonic()
         server.process.terminate()
         self.assertEqual((server.wait(), hanging.rest()), (1, b""))

@@ -5,6 +5,7 @@ import re
 import shutil
 import signal
 import socket
+import subprocess
 import unittest
 
 from harness import BUILD, PLAIN, PROJECT, ServerTest, eventually, request
@@ -130,12 +131,17 @@ class Process(ServerTest):
 
     def test_file_names_start_at_the_configuration(self):
         self.write("www/index.html", "here")
-        self.write("second/word.h", '#define WORD "found"')
-        self.write(
-            "site.c",
-            SCRIPT_HEAD + "#include <word.h>\nvoid ServiceInit(void* host) { puts(WORD); }",
-        )
-        self.configure(devfile="site.c", dev_inc="first; second")
+        self.write("second/word.h", "const char* word(void);")
+        self.write("second/word.c", 'const char* word(void) { return "found"; }')
+        self.write("second/odd", "1")  # An archive puts a filler behind it.
+        build = "gcc -c word.c && ar rcs libword.a odd word.o"
+        subprocess.run(build, shell=True, cwd=self.folder / "second", check=True)
+        self.write("site.c", SCRIPT_HEAD + """
+            #include <word.h>
+            #pragma comment(lib, "word")
+            void ServiceInit(void* host) { puts(word()); }
+        """)
+        self.configure(devfile="site.c", dev_inc="first; second", dev_lib="first; second")
         server = (
             self.launch("cvn.json", cwd=self.folder).wait_for("found\n").wait_for("[cvn] running")
         )
@@ -148,8 +154,7 @@ class Process(ServerTest):
                  "host_default": {"recv_limit": 9, "body_limit": 9, "host": "a.test; *.a.test"}}
         many = {"name": "many", "out_dir": "certs", "domains": [f"{n}.test" for n in range(17)]}
         acme = {"directory": "https://ca.test/", "dns_key_file": "key", "certs": [many]}
-        web = json.loads(self.configure(**wrong).read_text())["services"][0]
-        output = self.start(root={"services": [web, own], "acme": acme}).output
+        output = self.start(root={"acme": acme}, others=[own], **wrong).output
         self.assertEqual(
             re.findall("warning: (.*)", output),
             [

@@ -197,7 +197,7 @@ class Reload(ReloadTest):
         self.reload()
         self.assertEqual(halfway.send(b"ab").read().body, b"1")
         self.assertEqual(halfway.get("/version").body, b"2")
-        taken_over.close()
+        taken_over.reset()
         time.sleep(0.1)
         self.assertNotIn("unit web 1", self.said())
         self.assertEqual(slow.input.read(1_000_000), b"1" * 1_000_000)

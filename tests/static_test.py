@@ -148,6 +148,7 @@ class Static(ServerTest):
         secrets = [
             "site.c", "keys/site.key", "b.c", "keys/b.key", "dns.txt", "account.key", "id", "mac",
             "issued/key.pem", "issued/b/key.pem", "acme-store/ca/account", "both.pem", "ca.pem",
+            "second.c", "keys/second.key",
         ]
         for name in secrets:
             self.write(name, "/*-----BEGIN PRIVATE KEY-----*/")
@@ -172,8 +173,10 @@ class Static(ServerTest):
             "name": "b", "host": "b", "path": ".", "devfile": "b.c",
             "tls_cert": "both.pem", "tls_key": "keys/b.key", "tls_ca": "ca.pem",
         }
-        root = {"acme": acme}
-        self.configure(root, path=".", devfile="site.c", host_default=host, hosts=[other])
+        second = {"class": "custom", "name": "second", "devfile": "second.c",
+                  "host_default": {"tls_key": "keys/second.key"}}
+        self.configure({"acme": acme}, others=[second], path=".", devfile="site.c",
+                       host_default=host, hosts=[other])
         os.link(self.folder / "site.c", self.folder / "hard")
         (self.folder / "soft").symlink_to("site.c")
         server = self.launch(program=shutil.copy(BUILD / "cvn", self.folder)).wait_for(

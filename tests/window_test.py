@@ -5,7 +5,6 @@ import signal
 import subprocess
 import time
 import unittest
-from pathlib import Path
 
 from harness import BUILD, PLAIN, ServerTest, eventually, request
 
@@ -170,11 +169,21 @@ class Windows(AppTest):
 
     def test_the_page_survives_its_process_and_the_script_the_display(self):
         server = self.open().wait_for("asked for /size/")
-        for thread in Path(f"/proc/{server.process.pid}/task").iterdir():
-            for child in (thread / "children").read_text().split():
-                if "WebKitWeb" in Path(f"/proc/{child}/comm").read_text():
-                    os.kill(int(child), signal.SIGKILL)
-        eventually(lambda: server.output.count("asked for /size/") == 2)
+
+        def pages():
+            """The processes that show them."""
+            command = ["pgrep", "-P", str(server.process.pid), "WebKitWeb"]
+            return subprocess.run(command, capture_output=True, text=True).stdout.split()
+
+        for outcome in [
+            lambda: server.output.count("asked for /size/") == 2,
+            lambda: "has died again" in server.output,
+        ]:
+            for process in pages():
+                os.kill(int(process), signal.SIGKILL)
+            eventually(outcome)
+        time.sleep(0.2)
+        eventually(lambda: not pages())  # One that always crashes isn't loaded for ever.
         self.display.terminate()
         self.assertEqual(server.wait(), 0, server.output)
         self.assertTrue(server.output.endswith("[cvn] bye\n"), server.output)
@@ -237,10 +246,14 @@ class Windows(AppTest):
         data, passing = self.folder / "data", self.folder / "passing"
         passing.mkdir()
         self.environment.update(XDG_DATA_HOME=str(data), TMPDIR=str(passing))
-        for port, count in (0, 0), (self.port, 1):
-            config = self.configure(devfile="site.c", port=port, **{"class": "app"})
+        # That has any port, too, but shows a site whose address stays.
+        viewer = {"class": "app", "name": "viewer", "path": "www",
+                  "window": {"url": f"http://localhost:{self.port}/"}}
+        for port, others, count in (0, [], 0), (self.port, [viewer], 2):
+            config = self.configure(devfile="site.c", port=port, others=others, **{"class": "app"})
             server = self.launch(config, program=self.program, env=self.environment)
-            self.stop(server.wait_for("asked for /stored"))
+            eventually(lambda: server.output.count("asked for /stored") == 1 + len(others))
+            self.stop(server)
             self.assertEqual(len(list(data.rglob("IndexedDB.sqlite3"))), count)
             self.assertEqual(list(passing.iterdir()), [])
 
