@@ -166,17 +166,18 @@ class Acme(ReloadTest):
                              hosts=[{**host, **self.make_identity("own")}],
                              **self.with_tls(self.reserve_port(), files_in("main")))
         groups, key = {"main": ["again.site.test"]}, self.folder / "own.key"
+        waiting = {**host, **files_in("main", "never.pem")}
         with self.alibaba.lock:
-            self.start_site(groups, others=[first])
+            self.start_site(groups, hosts=[waiting], others=[first])
             key.rename(self.folder / "away")
         self.server.wait_for("tls refresh 'first' failed: tls cert file read failed")
         self.server.wait_for(REFRESHED)  # The server behind it gets the certificate all the same.
         (self.folder / "away").rename(key)
 
-        # A file that never comes has the daemon check at once.
-        waiting = {**host, **files_in("main", "never.pem")}
-        self.deploy(self.folder, self.tls_port, groups, [waiting], [first])
-        self.reload("/server?web")
+        # A host whose file never comes has the daemon check at once, also when it comes back.
+        for hosts in [], [waiting]:
+            self.deploy(self.folder, self.tls_port, groups, hosts, [first])
+            self.reload("/server?web")
         eventually(lambda: self.curl("again.site.test", first["port_tls"]) == "hello")
 
     def test_the_next_start_mends_a_save_that_was_killed_at_any_step(self):

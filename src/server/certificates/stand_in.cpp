@@ -83,6 +83,12 @@ bool anyNew() {
   return std::exchange(gAnyNew, false);
 }
 
+void forgetUnless(bool (*isNamed)(cstr file)) {
+  Lock lock(gMutex);
+  auto isGone = [&](const File& file) { return file.standIn && !isNamed(file.path.get()); };
+  gFiles.truncate(std::ranges::remove_if(gFiles, isGone).begin() - gFiles.begin());
+}
+
 tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, Problem& problem) {
   Lock lock(gMutex);
   if (!gConfig) return loaded;

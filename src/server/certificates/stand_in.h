@@ -16,6 +16,10 @@ void allow(const Config* config);
 // Whether a host has got one since the last call.
 bool anyNew();
 
+// Forgets the stand-ins of files that no host names any more, so that one which comes back is new.
+// `isNamed` is called under a mutex, and may take none.
+void forgetUnless(bool (*isNamed)(cstr file));
+
 // What the host presents: what was loaded from its files, or else a stand-in if it may have one.
 // `problem` says why nothing was loaded, and gets a hint if ACME puts its files elsewhere.
 zrt::tls::IdentityPtr unless(zrt::tls::IdentityPtr loaded, const CVN_HostInfo& host,

@@ -2,6 +2,7 @@
 
 #include <cinttypes>
 
+#include "server/certificates/stand_in.h"
 #include "server/config/listener.h"
 #include "server/generation/registry.h"
 #include "server/listener/refresh.h"
@@ -17,6 +18,13 @@ namespace cvn {
 namespace {
 
 using namespace zrt;
+
+bool isCertificateOfHost(cstr file) {
+  auto isNamedBy = [&](const CVN_HostInfo& host) { return sameText(host.TlsCert, file); };
+  return std::ranges::any_of(registry::topology().servers, [&](const GenerationRef& each) {
+    return std::ranges::any_of(hostsOf(each->server), isNamedBy);
+  });
+}
 
 class Reload {
  public:
@@ -223,6 +231,7 @@ class Reload {
     }
     Connection::announceReload(order_.engine);
     if (refreshCount() != refreshesBefore_) refreshCandidates();
+    stand_in::forgetUnless(isCertificateOfHost);
     acme_daemon::replaceStandIns();
     return true;
   }
