@@ -323,5 +323,19 @@ class Acme(ReloadTest):
         self.assertIn("[cvn] acme dns_key_file expect json object\n", self.server.output)
         self.presented()
 
+        # To mend the settings takes a restart.
+        host = {"name": "new", "host": "new.test", "path": "www", **files_in("new")}
+        for settings, hosts, outcome, remarks in [
+            ({}, [], "active", 1),
+            ({}, [], "active", 1),
+            ({"dns_key_file": "kid"}, [], "active", 1),
+            ({}, [host], f"tls cert file read failed: {self.folder}/new/fullchain.pem "
+                         "(No such file or directory)", 2),
+        ]:
+            self.deploy(self.folder, self.tls_port, {"main": ["site.test"]}, hosts, **settings)
+            self.assertEqual(self.outcome(self.submit()).message, outcome)
+            self.assertEqual(self.server.output.count(
+                "[cvn] acme: settings changed; restart required to apply\n"), remarks)
+
 
 unittest.main()

@@ -156,6 +156,8 @@ bool readGroups(Fields& fields, AcmeSettings& acme) {
 
 bool readAcme(Fields fields, AcmeSettings& acme) {
   if (!fields.isObject()) return fields.problem.set("field 'acme' expect object");
+  acme.written.reset(zrtValueClone(fields.object));
+  if (!acme.written) return fields.problem.outOfMemory();
   if (!fields.read("enabled", acme.enabled) ||
       !fields.readSecretFile("account_key_file", acme.accountKeyFile) ||
       !fields.read("email", acme.email) ||

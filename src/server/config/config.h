@@ -31,6 +31,7 @@ struct AcmeSettings {
     zrt::Vector<cstr> domains;
   };
 
+  ValuePtr written;  // The whole object, for comparing. Null if there is none.
   bool enabled = false;
   cstr accountKeyFile = nullptr, email = nullptr, dnsKeyFile = nullptr;
   uint32 renewBeforeDays = 30;

@@ -170,6 +170,7 @@ class Reload {
     if (!SecretFiles::ofProcess().hide(SecretNames::collect(*next_.config, running_.servers))) {
       return refuse("out of memory");
     }
+    acme_daemon::compareSettings(*running_.config, *next_.config);
     if (next_.config->workers == running_.config->workers) return true;
     std::printf(
         "[cvn] reload rejected: engine.workers is process-immutable (%u -> %u); restart required\n",

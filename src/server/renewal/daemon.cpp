@@ -165,6 +165,7 @@ class Daemon {
 };
 
 constinit Daemon* gDaemon = nullptr;
+constinit const Config* gStart = nullptr;  // Its settings hold until a restart.
 
 }  // namespace
 
@@ -178,6 +179,7 @@ uint64 pauseBeforeRetry(uint64 last, uint64 untilCheck) {
 }
 
 void prepare(Config& config) {
+  gStart = &config;
   if (config.acme.enabled) stand_in::allow(&config);
 }
 
@@ -192,6 +194,15 @@ void start(Config& config) {
     gDaemon = daemon.release();
   } else {
     std::printf("[cvn] %s\n", problem.text());
+  }
+}
+
+void compareSettings(const Config& running, const Config& wanted) {
+  auto differsFrom = [&](const Config& other) {
+    return !zrtValueEqualNullable(other.acme.written.get(), wanted.acme.written.get());
+  };
+  if (differsFrom(running) && differsFrom(*gStart)) {
+    std::puts("[cvn] acme: settings changed; restart required to apply");
   }
 }
 

@@ -1,7 +1,7 @@
 // The thread that keeps the certificates of the "acme" groups fresh. It has an engine of its own,
 // so it never occupies a worker of the servers, and it reaches those as a script would.
 //
-// The main thread calls these, in this order, but for `replaceStandIns`.
+// The main thread calls these, in this order, but for the two that belong to a reload.
 #pragma once
 
 #include "server/config/config.h"
@@ -12,6 +12,10 @@ namespace cvn::acme_daemon {
 void prepare(Config& config);
 // Once they run. A failure is printed, and they go on without the daemon.
 void start(Config& config);
+// Before a reload builds its servers, so that this explains a refusal, too. Says that a change
+// takes a restart, unless the last reload brought it, or it leads back to the settings of the
+// start.
+void compareSettings(const Config& running, const Config& wanted);
 // After a reload: checks at once if that has given a host a stand-in. A check that ran before the
 // host did has passed its certificate over. From any thread.
 void replaceStandIns();
