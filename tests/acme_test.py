@@ -36,6 +36,7 @@ from acme_testing import (DNS_ID, DNS_SECRET, EAB_HMAC, EAB_KID, Alibaba, Dns, P
 RESOLVER = "1.1.1.1"
 RENAMES = "rename,renameat,renameat2"
 REFRESHED = "tls refresh 'web' ok"
+CRASHED = "so the next one waits. A restart orders at once\n"
 
 
 def files_in(out_dir, certificate="fullchain.pem"):
@@ -203,6 +204,8 @@ class Acme(ReloadTest):
                 if path.is_file() and path.name != "cvn" and b"PRIVATE KEY" in path.read_bytes():
                     self.assertEqual(path.stat().st_mode & 0o777, 0o600, path)
 
+            if step <= 3:  # It has died during the order, so the next one waits.
+                run(folder, port, name, [CRASHED]).stop()
             # The old chain is still fresh, and seems to do.
             server = run(folder, port, name, [REFRESHED, "no renew needed"])
             self.assertEqual(list(folder.glob("out/.*")), [])
@@ -284,12 +287,16 @@ class Acme(ReloadTest):
                 self.start_site({"main": ["site.test"], "unused": ["b.test"]},
                                 dns_key_file="old.json", email=email)
             self.server.wait_for(reason)
-            self.server.wait_for("next check in 10 minutes\n")  # Though the last group needs none.
+            # Though the last group needs none.
+            self.server.wait_for("next check in 10 minutes with the settings of the start\n")
             self.assertNotIn("an-old-secret", self.server.stop())
-        again = self.launch(program=self.folder / "cvn").wait_for("[cvn] running")
-        self.assertRegex(again.output, r", first check in \dmin\)\n")
-        again.stop()
-        # But a mended key is tried at once.
+
+        # A crash has the next order wait, but after a restart a mended key is tried at once.
+        self.start_site({"main": ["site.test"]}, directories=[{"url": "http://127.0.0.1:1/"}],
+                        dns_key_file="old.json")
+        self.server.wait_for("next check").process.kill()
+        self.server.wait()
+        self.launch(program=self.folder / "cvn").wait_for(CRASHED).stop()
         self.write("old.json", json.dumps({**key, "access_key_secret": DNS_SECRET}))
         self.launch(program=self.folder / "cvn").wait_for(", first check now)\n")
 

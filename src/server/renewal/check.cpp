@@ -104,8 +104,15 @@ class Check {
       say("%s", problem.text());
       return explain(zrtGetError());
     }
+    // Asking also makes the store, if need be.
+    if (acme::hasRoom(plan_.storeRoot.get(), group_.domains[0])) {
+      zrtFileWriteAll(plan_.lastFailure.get(), {});
+    }
     for (const Authority& authority : plan_.authorities) {
-      if (obtain(authority, grant)) return &authority;
+      if (obtain(authority, grant)) {
+        zrtFileDelete(plan_.lastFailure.get());
+        return &authority;
+      }
       if (zrtCancelRequested(stop_)) return nullptr;
       say("ca '%s' failed: %s%s", authority.name.get(),
           zrtGetError() ? zrtErrorMessage(zrtGetError()) : "unknown",

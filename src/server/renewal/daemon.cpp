@@ -54,11 +54,6 @@ uint64 timeUntilNextCheck(const AcmeSettings& acme) {
          ZRT_TIME_SECOND;
 }
 
-ztime changeOf(cstr path) {
-  zfileinfo file;
-  return path && zrtPathStat(path, true, &file) ? file.Changed : 0;
-}
-
 class Daemon {
  public:
   explicit Daemon(Config& config) : plan_(config), acme_(config.acme) {}
@@ -71,10 +66,13 @@ class Daemon {
     if (!stop_ || !engine_) return problem.set("acme engine create/start failed");
     describeGroups();
     Lock untilDescribed(gAlarm.mutex);
-    failure_ = concat({plan_.storeRoot.get(), "/last-failure"});
     if (uint64 rest = restOfPause()) {
       firstPause_ = rest;
-      gAlarm.urgent = false;
+      if (gAlarm.urgent.exchange(false)) {
+        std::puts(
+            "[cvn] acme: the server died before an order had succeeded, so the next one waits. "
+            "A restart orders at once");
+      }
     }
     thread_.reset(
         zrtThreadCreate([](ptr self) { return static_cast<Daemon*>(self)->run(); }, this, 0));
@@ -86,18 +84,22 @@ class Daemon {
 
   bool endsInTime() {
     zrtCancelRequest(stop_.get());
+    forgetFailure();  // At once, since a second signal may end the process.
     return zrtThreadWaitFor(thread_.get(), kStopPatienceUs) == ZWAIT_OK;
   }
 
  private:
-  // After a failure in an earlier process: one that keeps crashing would ask the authority each
-  // time. But new settings are tried at once.
+  // After a process that has died, since one that keeps crashing would order each time.
   uint64 restOfPause() const {
-    ztime failed = changeOf(failure_.get());
-    uint64 age = zrtNow() - failed;
-    bool sameSettings = changeOf(plan_.config->path) < failed &&
-                        changeOf(resolveAppPath(acme_.dnsKeyFile).get()) < failed;
-    return sameSettings && age < kFirstRetryUs ? kFirstRetryUs - age : 0;
+    zfileinfo failure;
+    if (!zrtPathStat(plan_.lastFailure.get(), true, &failure)) return 0;
+    uint64 age = zrtNow() - failure.Changed;
+    return age < kFirstRetryUs ? kFirstRetryUs - age : 0;
+  }
+
+  void forgetFailure() const {
+    IsolateError quiet;  // Mostly there was none.
+    zrtFileDelete(plan_.lastFailure.get());
   }
 
   int32 run() {
@@ -111,9 +113,10 @@ class Daemon {
       retry = canWait ? 0 : pauseBeforeRetry(retry, pause);
       if (canWait || gAlarm.stopping) continue;
       pause = retry;
-      if (failure_) file::writeFileAtomic(failure_.get(), {}, file::kSharedFileMode);
-      std::printf("[cvn] acme: next check in %u minutes\n", uint32(pause / ZRT_TIME_MINUTE));
+      std::printf("[cvn] acme: next check in %u minutes with the settings of the start\n",
+                  uint32(pause / ZRT_TIME_MINUTE));
     }
+    forgetFailure();  // An order may have begun after the stop.
     std::puts("[cvn] acme: daemon stopped");
     return 0;
   }
@@ -160,7 +163,6 @@ class Daemon {
   async::CancelPtr stop_;  // For a check that is under way.
   znetengine* engine_ = nullptr;
   ThreadPtr thread_;
-  Owned<char> failure_;  // An empty file, as old as the last failure.
   uint64 firstPause_ = kFirstCheckUs;
 };
 

@@ -86,7 +86,8 @@ bool RenewalPlan::load(Problem& problem) {
   for (size_t i = 0; i < authorities.size(); i++) {
     if (!loadAuthority(settings.authorities[i], authorities[i], problem)) return false;
   }
-  if (!(storeRoot = resolveAppPath(kAcmeStoreName))) {
+  if (!(storeRoot = resolveAppPath(kAcmeStoreName)) ||
+      !(lastFailure = concat({storeRoot.get(), "/last-failure"}))) {
     return problem.set("acme: out of memory (store root)");
   }
   Named key(settings.accountKeyFile);

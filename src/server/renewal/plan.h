@@ -36,6 +36,9 @@ struct RenewalPlan {
   zrt::Vector<zrt::Owned<char>> outDirs;  // One for each of the settings' groups.
   zrt::Vector<Authority> authorities;
   zrt::Owned<char> storeRoot;
+  // An empty file in the store, as old as the last order that hasn't succeeded, or not yet. A stop
+  // removes it. So whoever finds it follows a process that has died.
+  zrt::Owned<char> lastFailure;
   Text accountKey;  // May be null.
   Text dnsKeyId, dnsSecret;
 };
