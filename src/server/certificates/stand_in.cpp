@@ -22,10 +22,10 @@ struct File {
   tls::IdentityPtr standIn;  // Null once the file has given a real certificate.
 };
 
-constinit Mutex gMutex;  // Guards them all.
-constinit const Config* gConfig = nullptr;
-constinit bool gAnyNew = false;
-constinit Vector<File> gFiles;
+constinit Mutex gMutex;
+constinit const Config* gConfig GUARDED_BY(gMutex) = nullptr;
+constinit bool gAnyNew GUARDED_BY(gMutex) = false;
+constinit Vector<File> gFiles GUARDED_BY(gMutex);
 
 bool writeCertificate(x509::DerWriter& out, const zacmecertkey& key) {
   using namespace x509;
@@ -58,13 +58,13 @@ tls::IdentityPtr make() {
   return tls::IdentityPtr(zrtTlsIdentityP256(&chain, 1, block.der()));
 }
 
-File* find(cstr path) {
+File* find(cstr path) REQUIRES(gMutex) {
   auto named = [&](const File& file) { return std::strcmp(file.path.get(), path) == 0; };
   File* found = std::ranges::find_if(gFiles, named);
   return found == gFiles.end() ? nullptr : found;
 }
 
-File* add(cstr path, tls::IdentityPtr standIn) {
+File* add(cstr path, tls::IdentityPtr standIn) REQUIRES(gMutex) {
   File file{concat({path}), std::move(standIn)};
   return file.path && gFiles.push(std::move(file)) ? &gFiles.back() : nullptr;
 }
@@ -86,7 +86,7 @@ bool anyNew() {
 void forgetUnless(bool (*isNamed)(cstr file)) {
   Lock lock(gMutex);
   auto isGone = [&](const File& file) { return file.standIn && !isNamed(file.path.get()); };
-  gFiles.truncate(std::ranges::remove_if(gFiles, isGone).begin() - gFiles.begin());
+  gFiles.truncate(std::remove_if(gFiles.begin(), gFiles.end(), isGone) - gFiles.begin());
 }
 
 tls::IdentityPtr unless(tls::IdentityPtr loaded, const CVN_HostInfo& host, Problem& problem) {
