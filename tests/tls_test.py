@@ -4,6 +4,7 @@ import os
 import re
 import socket
 import ssl
+import time
 import unittest
 
 from harness import PROJECT, Client, frame, post, request, upgrade
@@ -68,6 +69,13 @@ class Tls(ReloadTest):
             bodies = [client.read().body for _ in range(4)]
             self.assertTrue(bodies == [files["big"], files["small"], b"1", files["big"]])
             self.assertEqual(client.rest(), b"")
+
+    def test_a_client_may_pause_in_the_last_response(self):
+        self.write("www/big", bytes(10_000_000))
+        self.start_tls()
+        client = self.connect(receive_buffer=8192).send(request("/big", version="1.0"))
+        time.sleep(6)  # With all of it, and owing only a goodbye, it would be dropped by now.
+        self.assertEqual(len(client.read().body), 10_000_000)
 
     def test_the_receive_limit_holds(self):
         self.start_tls(recv_limit=1000, header_limit=1000)

@@ -14,7 +14,9 @@ Transport::Receiver& receiverOf(ztlsstream* stream) {
 class TlsTransport final : public Transport {
  public:
   explicit TlsTransport(ztlsstream* stream)
-      : Transport(&stream->transport()), tls_(zrtTlsStreamRef(stream)) {}
+      : Transport(&stream->transport()), tls_(zrtTlsStreamRef(stream)) {
+    tls_->giveTimeToRead();
+  }
 
   void attach(Receiver& receiver) override {
     tls_->keeper = &receiver;

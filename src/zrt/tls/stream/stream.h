@@ -80,6 +80,8 @@ struct ztlsstream final : zrt::net::WorkerObject {
     return state_ == ZTLS_STREAM_OPEN && !requested(kClose) && transport_->takesSends();
   }
 
+  // A close then waits twelve times as long for a peer that takes nothing of what is left for it.
+  void giveTimeToRead() { givesTimeToRead_ = true; }
   // Whether a close has delivered all that was accepted. The close_notify behind that doesn't
   // count.
   bool peerHasAll() const {
@@ -254,7 +256,7 @@ struct ztlsstream final : zrt::net::WorkerObject {
   bool paused_ = false;
   bool inputEnded_ = false, endReported_ = false, staysOpen_ = false;
   bool writableOwed_ = false, drainOwed_ = false;
-  bool watchesClose_ = false;
+  bool watchesClose_ = false, givesTimeToRead_ = false;
   zrt::net::Published<bool> transportClosed_;
   znetresult transportResult_ = ZNET_RESULT_OK;
 };

@@ -9,7 +9,8 @@
 //    owners don't listen for the End, and most have nothing more to say.
 //
 // A close may have megabytes to deliver to a slow reader first, many of them in the kernel. So its
-// timeout measures only the time in which the peer has taken nothing.
+// timeout measures only the time in which the peer has taken nothing. The server's clients get more
+// of it while they lack something: a player whose buffer is full takes nothing for a while.
 #include "zrt/tls/stream/stream.h"
 
 using namespace zrt;
@@ -21,6 +22,8 @@ constexpr Call kCloseStream{kErrors, "close-tls-stream"};
 
 // How often the peer's progress is looked at within one CloseTimeout.
 constexpr uint8 kTicksPerTimeout = 8;
+// For a peer that is given time to read: a minute by default.
+constexpr uint8 kTicksToRead = 12 * kTicksPerTimeout;
 
 }  // namespace
 
@@ -90,7 +93,9 @@ void ztlsstream::watchClose() {
 void ztlsstream::onCloseTick() {
   uint64 taken = transport_->deliveredBytes();
   quietTicks_ = taken == std::exchange(peerHasTaken_, taken) ? quietTicks_ + 1 : 0;
-  if (quietTicks_ < kTicksPerTimeout) return watchClose();
+  bool lacksSome = queuedBytes() || taken != transport_->sentBytes();
+  uint8 patience = lacksSome && givesTimeToRead_ ? kTicksToRead : kTicksPerTimeout;
+  if (quietTicks_ < patience) return watchClose();
   if (session().closeReceived() && queuedBytes() == 0) {
     inputEnded_ = true;  // Only the owner is late, with plaintext that will stay readable.
     quietTicks_ = 0;
@@ -99,7 +104,7 @@ void ztlsstream::onCloseTick() {
   failWith(kCloseStream.fail(ZERR_TIMEOUT, ZTLS_ERROR_CLOSED, "TLS authenticated close timed out"),
            ZNET_RESULT_TIMEOUT);
   // A peer that has got everything may not have read it yet, and could lose it to a reset.
-  if (queuedBytes() || taken != transport_->sentBytes()) zrtNetStreamAbort(transport_.get());
+  if (lacksSome) zrtNetStreamAbort(transport_.get());
 }
 
 // ---- After the TCP stream has closed ----

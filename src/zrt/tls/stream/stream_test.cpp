@@ -174,6 +174,19 @@ TEST_F(TlsStream, ACloseGivesUpOnAPeerThatTakesNothing) {
   EXPECT_EQ(endOf(stuck.get()), ZFUTURE_FAILED);
 }
 
+TEST_F(TlsStream, ADriverCanGiveThePeerMoreTimeToRead) {
+  config.Stream.CloseTimeout = 20'000;
+  connectNarrowly();
+  uint64 closed = zrtClock();
+  engine.run([&] {
+    stream->giveTimeToRead();
+    sendCopy(stream.get(), pattern(1 << 20));
+    stream->close();
+  });
+  EXPECT_EQ(log.until("close"), "open close:4");
+  EXPECT_GE(zrtClock() - closed, 12 * config.Stream.CloseTimeout);
+}
+
 TEST_F(TlsStream, ACloseFindsItsAnswerBehindPlaintextThatNobodyConsumes) {
   log.onRead = [](ztlsstream* stream) { zrtTlsStreamClose(stream); };
   connect();
