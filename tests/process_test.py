@@ -12,6 +12,22 @@ from harness import BUILD, PLAIN, PROJECT, ServerTest, eventually, request
 
 SCRIPT_HEAD = "#include <cvnbase.h>\n#include <stdio.h>\n"
 
+# For LD_PRELOAD: each look at the clock takes a tenth of a second, so that nobody waits a minute.
+FAST_CLOCK = """
+#include <sys/syscall.h>
+#include <time.h>
+#include <unistd.h>
+int clock_gettime(clockid_t clock, struct timespec* now) {
+  static _Atomic int looks;
+  int result = syscall(SYS_clock_gettime, clock, now);
+  if (clock == CLOCK_MONOTONIC) now->tv_sec += looks++ / 10;
+  return result;
+}
+int clock_nanosleep(clockid_t clock, int flags, const struct timespec* end, struct timespec* rest) {
+  return usleep(1000);
+}
+"""
+
 
 class Process(ServerTest):
     def expect_end(self, status, text, *arguments):
@@ -293,6 +309,26 @@ class Process(ServerTest):
         server.wait_for(f"waiting: ServiceUnit of {self.folder}/site.c hasn't returned. Another SIG")
         eventually(lambda: server.process.terminate() or server.process.poll())
         self.assertEqual(server.wait(), -signal.SIGTERM)
+
+    @unittest.skipUnless(PLAIN, "the sanitizers have to be loaded first")
+    def test_what_a_script_leaves_open_does_not_outlive_a_stop(self):
+        library = str(self.folder / "clock.so")
+        build = ["gcc", "-shared", "-fPIC", "-xc", "-", "-o", library]
+        subprocess.run(build, input=FAST_CLOCK, text=True, check=True)
+        for status, cause in [(0, "raise(SIGTERM)"), (1, 'cvnInitFail(host, "no")')]:
+            self.write(
+                "site.c",
+                SCRIPT_HEAD
+                + f"""#include <signal.h>
+                void ServiceInit(CVN_HostInfo* host) {{
+                  zrtNetEnginePin(host->Server->Engine); /* As any open stream does. */
+                  {cause};
+                }}""",
+            )
+            environment = {**os.environ, "LD_PRELOAD": library}
+            server = self.launch(self.configure(devfile="site.c"), env=environment)
+            self.assertEqual(server.wait(), status, server.output)
+            self.assertIn("doesn't close: ending without it\n", server.output)
 
 
 unittest.main()

@@ -24,6 +24,9 @@ using namespace zrt;
 
 // How long clients get to take what is queued for them.
 constexpr uint64 kGraceTime = 10'000'000;
+// And how long a script's own connections get after its ServiceUnit. One may be sending the last
+// lines to a slow collector.
+constexpr uint64 kLastWait = 60'000'000;
 constexpr uint64 kReportInterval = 5'000'000;
 constexpr uint32 kCareInterval = 5;
 // How often those are let go who have got everything.
@@ -41,12 +44,12 @@ class Process {
   bool run() {
     if (!startEngine()) return false;
     acme_daemon::prepare(config_);
-    bool started =
+    started_ =
         (reaper::start() ||
          complain("generation reaper init failed", "generation reaper 初始化失败")) &&
         (startReloads() || complain("reload runtime init failed", "reload 运行时初始化失败")) &&
         (startServers() || complain("assemble failed, exit", "服务装配失败，详见控制台日志"));
-    if (started) {
+    if (started_) {
       reload::open();
       platform::admitHangups();  // A script may answer one by reloading.
       acme_daemon::start(config_);
@@ -67,7 +70,7 @@ class Process {
     std::puts("[cvn] engine stopped");
     install({});
     reaper::stop();
-    return started;
+    return started_;
   }
 
  private:
@@ -178,22 +181,36 @@ class Process {
         registry::leasedScripts().text());
   }
 
+  // With the status that it would have had. The engine may still call the scripts, so nothing is
+  // taken apart any more.
+  [[noreturn]] void endWithConnections() const {
+    std::puts("[cvn] a connection that a script has opened doesn't close: ending without it");
+    std::fflush(nullptr);
+    std::_Exit(started_ ? EXIT_SUCCESS : EXIT_FAILURE);
+  }
+
   // Until the connections are gone, every ServiceUnit has run, and what scripts held is let go.
   void waitUntilQuiet() {
     zdeadline graceEnds = zrtDeadlineAfter(kGraceTime),
               nextReport = zrtDeadlineAfter(kReportInterval),
-              nextDrop = zrtDeadlineAfter(kDropInterval);
+              nextDrop = zrtDeadlineAfter(kDropInterval),
+              lastWaitEnds = zrtDeadlineAfter(kLastWait);
     for (;; zrtSleep(1)) {
-      bool finalized = Generation::allFinalized();
       uint32 leases = registry::leases();
+      bool scriptsAreDone = Generation::allFinalized() && leases == 0;
       znetenginestats engine;
       zrtNetEngineStats(engine_, &engine);
-      if (finalized && leases == 0 && engine.LiveObjects == 0) return;
+      if (scriptsAreDone && engine.LiveObjects == 0) return;
+      if (!scriptsAreDone) lastWaitEnds = zrtDeadlineAfter(kLastWait);
+      if (zrtDeadlineExpired(lastWaitEnds)) endWithConnections();
       if (zrtDeadlineExpired(nextReport)) {
         nextReport += kReportInterval;
         if (leases) reportLeases(leases);
         if (engine.LiveObjects) {
-          std::printf("[cvn] waiting for %zu live engine objects to close\n", engine.LiveObjects);
+          std::printf(
+              "[cvn] waiting for %zu live engine objects to close. "
+              "Another SIGINT or SIGTERM ends the server without them\n",
+              engine.LiveObjects);
         }
       }
       if (zrtDeadlineExpired(nextDrop)) {
@@ -211,6 +228,7 @@ class Process {
   AppWindows& windows_;
   Problem problem_;
   znetengine* engine_ = nullptr;
+  bool started_ = false;
   const Vector<GenerationRef>& generations_ = registry::topology().servers;
 };
 
