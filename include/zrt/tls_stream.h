@@ -116,8 +116,9 @@ ZRT_API znetstream* zrtTlsStreamTransport(const ztlsstream* pStream);
 /* Worker only. Borrowed, for queries, tickets and key updates; what those queue is sent. */
 ZRT_API ztlssession* zrtTlsStreamSession(ztlsstream* pStream);
 
-/* Worker only, on an open stream. NULL clears the table. Plaintext that is waiting is not announced
- * again. Refused while a ReadMore is pending, and a new Read while a wait for plaintext is. */
+/* Worker only, on an open stream without a WebSocket on top. NULL clears the table. Plaintext that
+ * is waiting is not announced again. Refused while a ReadMore is pending, and a new Read while a
+ * wait for plaintext is. */
 ZRT_API bool zrtTlsStreamSetEvents(ztlsstream* pStream, const ztlsstreamevents* pEvents, ptr pData);
 
 /* ---- Ending: these return at once, and the worker carries them out ---- */

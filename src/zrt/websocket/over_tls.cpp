@@ -16,6 +16,7 @@ class OverTls final : public zwsstream {
   zwsstream* attach(ztlsstream* tls, size_t prefix) {
     return start([&] {
       if (!zrtTlsStreamSetEvents(tls, &kEvents, this)) return false;
+      tls->carriesAnother = true;
       tls_.reset(tls);
       tls->stayOpen();
       consume(prefix);

@@ -59,6 +59,14 @@ TEST_F(OverTls, KeepsToItsBudgetAndClosesBehindAllThatWasAccepted) {
   EXPECT_EQ(words.until("close"), "full writable clean close");
 }
 
+TEST_F(OverTls, NobodyElseChangesItsTransport) {
+  attach();
+  engine.run([&] {
+    EXPECT_FAILS(zrtTlsStreamSetEvents(stream.get(), nullptr, nullptr), ZERR_STATE);
+    EXPECT_FALSE(zrtWsStreamAttachTls(stream.get(), 0, nullptr, nullptr, nullptr));
+  });
+}
+
 TEST_F(OverTls, TakesNothingMoreOnceAPeerHasReset) {
   attach();
   engine.run([&] {

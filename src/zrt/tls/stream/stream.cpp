@@ -37,13 +37,17 @@ ztlsstream::ztlsstream(znetworker* worker, const StreamSetup& setup)
 
 ztlsstream* ztlsstream::attach(znetstream* transport, SessionPtr& session,
                                const StreamSetup& setup) {
+  constexpr Call kAttach{kErrors, "attach-tls-stream"};
+  if (transport->carriesAnother) {
+    return kAttach.fail(ZERR_STATE, ZTLS_ERROR_STATE, "the TCP stream carries another one already");
+  }
   if (!checkStreamLimits(transport->config(), *session, setup.config)) return nullptr;
   StreamPtr stream(create<ztlsstream>(transport->worker(), setup));
   if (!stream) return nullptr;
   if (!transport->setEvents(kTransportEvents)) {
     stream->abandon();
-    return Call{kErrors, "attach-tls-stream"}.fail(
-        ZERR_STATE, ZTLS_ERROR_STATE, "TCP read callback conflicts with pending read Futures");
+    return kAttach.fail(ZERR_STATE, ZTLS_ERROR_STATE,
+                        "TCP read callback conflicts with pending read Futures");
   }
   transport->setData(stream.get());
   transport->carriesAnother = true;

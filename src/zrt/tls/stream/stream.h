@@ -118,6 +118,8 @@ struct ztlsstream final : zrt::net::WorkerObject {
   [[nodiscard]] bool sendFile(zrt::platform::Descriptor file, uint64 offset, size_t size);
 
   zrt::net::StreamKeeper* keeper = nullptr;
+  // As the TCP stream's, and set by a WebSocket.
+  bool carriesAnother = false;
 
   // ---- For those who make streams. They hand out the one reference that they get. ----
 

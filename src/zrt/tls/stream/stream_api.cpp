@@ -161,6 +161,8 @@ bool zrtTlsStreamSetEvents(ztlsstream* stream, const ztlsstreamevents* events, p
   return checkWorker(stream, kSet) &&
          check(stream->state() == ZTLS_STREAM_OPEN, kSet,
                "TLS stream events require an open stream") &&
+         check(!stream->carriesAnother, kSet,
+               "the TLS stream's events and data belong to the WebSocket on top of it") &&
          check(!stream->wantsMore(), kSet, "TLS stream has a pending incremental read") &&
          check(stream->setEvents(events ? *events : ztlsstreamevents{}, data), kSet,
                "TLS stream has pending asynchronous read operations");

@@ -46,6 +46,10 @@ TEST_F(TlsStream, NobodyElseChangesItsTransport) {
     znetstream* transport = zrtTlsStreamTransport(stream.get());
     EXPECT_FAILS(zrtNetStreamSetData(transport, nullptr), ZERR_STATE);
     EXPECT_FAILS(zrtNetStreamSetEvents(transport, nullptr, nullptr), ZERR_STATE);
+    SessionPtr session(Session::of(zrtTlsServerCreate(&config.Tls, nullptr)));
+    ztlsstream* second;
+    EXPECT_FAILS(zrtTlsStreamAttach(transport, session.get(), nullptr, nullptr, nullptr, &second),
+                 ZERR_STATE);
   });
 }
 
