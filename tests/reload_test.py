@@ -364,7 +364,8 @@ class Reload(ReloadTest):
         self.write("own.c", "")
         taken = self.enterContext(socket.create_server(("127.0.0.1", 0))).getsockname()[1]
         host = {"name": "h", "host": "h", "path": "www", "devfile": "site.c"}
-        web = self.service(hosts=[host], **self.with_tls(self.reserve_port()))
+        api = {"name": "api", "host": "api", "devfile": "site.c"}
+        web = self.service(hosts=[host, api], **self.with_tls(self.reserve_port()))
         own = {"class": "custom", "name": "own", "devfile": "own.c", "setting": 1}
         spare = self.service("b", port=self.reserve_port())
         server = self.start_services(web, own)
@@ -379,6 +380,7 @@ class Reload(ReloadTest):
             ("/all", [{**web, "hosts": [{**host, "devfile": "own.c"}]}, own], "'h' would lose its"),
             ("/all", [{**web, "hosts": [], "path": ""}, own], "would newly serve the folder"),
             ("/all", [{**web, "hosts": [{"name": "n", "host": "n"}]}, own], "'n' has no 'path'"),
+            ("/all", [{**web, "hosts": [{**api, "devfile": ""}]}, own], "'api' has no 'path'"),
             ("/all", [{**web, "backlog": 7}, own], "immutable listener field 'backlog'"),
             ("/all", [{**web, "recv_limit": 70_000}, own], "immutable listener field 'recv_limit'"),
             ("/all", [{**web, "port_tls": taken}, own], "immutable listener field 'port_tls'"),
@@ -400,7 +402,7 @@ class Reload(ReloadTest):
         (self.folder / "cvn.json").unlink()
         self.assertIn("config snapshot read failed: can't", self.outcome(self.submit()).message)
         self.assertRegex(server.output, r"can't read \S+/cvn.json: .*\(No such file or directory\)")
-        self.assertEqual((server.get("/version").body, self.said()), (b"1", ["init web 1"] * 2))
+        self.assertEqual((server.get("/version").body, self.said()), (b"1", ["init web 1"] * 3))
 
         self.write_services(web, own, spare)
         self.reload()

@@ -60,13 +60,14 @@ bool Candidate::keepsGuard(CVN_HostInfo& host, Problem& problem) const {
   auto answers = [](const ScriptRef& script) { return script && script->entries.RequestProc; };
   CVN_HostInfo* before = predecessorOf(host);
   ScriptRef script = retainScript(&host);
+  bool losesGuard = answers(retainScript(before)) && !answers(script);
   // A new host may need no files, as one for an API does.
-  bool expected = before ? servesProgramFolder(*before) : answers(script);
+  bool expected = before ? servesProgramFolder(*before) && !losesGuard : answers(script);
   if (servesProgramFolder(host) && !expected) {
     return problem.set("host '%s' has no 'path' and would newly serve the folder '%s'", host.Name,
                        cvnAppPath());
   }
-  return !script || answers(script) || !answers(retainScript(before)) ||  // Without any, as asked.
+  return !script || !losesGuard ||  // Without any, as asked.
          problem.set("host '%s' would lose its RequestProc, which may guard files: %s exports none",
                      host.Name, host.DevFile);
 }
