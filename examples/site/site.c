@@ -215,7 +215,8 @@ void ServiceInit(CVN_HostInfo* host) {
   lookWhenSaved(host);
   page = openTemplate(host, pagePath);
   openDatabases(host);
-  writer = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 1});
+  /* A stop waits for the notes that have come. On a slow disk, 200 take some seconds. */
+  writer = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 1, .QueueLimit = 200});
   routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
 
   zvalue* handedOver = cvnSwapTake(host);
