@@ -67,7 +67,8 @@ bool Candidate::keepsGuard(CVN_HostInfo& host, Problem& problem) const {
     return problem.set("host '%s' has no 'path' and would newly serve the folder '%s'", host.Name,
                        cvnAppPath());
   }
-  return !script || !losesGuard ||  // Without any, as asked.
+  // Without any script, it does as it was asked.
+  return !losesGuard || !script ||
          problem.set("host '%s' would lose its RequestProc, which may guard files: %s exports none",
                      host.Name, host.DevFile);
 }
