@@ -28,10 +28,15 @@ LINKS = """<a id="save" href="data:,new" download="notes.md"></a>
 </script>"""
 
 
-DROPPING = """<a href="/followed" style="position: fixed; inset: 0">drag</a>
+DROPPING = """<a id="link" href="/followed" style="position: fixed; inset: 0">drag</a>
 <script>
   ondragover = (event) => { event.preventDefault(); fetch("/over"); };
-  ondrop = () => fetch("/dropped");
+  ondrop = (event) => {
+    fetch("/dropped");
+    link.href = event.dataTransfer.getData("URL");
+    ondragover = () => fetch("/over-itself");
+    ondragend = () => location = link;
+  };
   onclick = (event) => { event.preventDefault(); fetch("/clicked"); };
 </script>"""
 
@@ -239,6 +244,13 @@ class Windows(AppTest):
         ]:
             eventually(lambda: [self.visible("to", *actions)] and answer in server.output)
         self.assertNotIn("/followed", server.output)
+
+        self.visible("to", "mousemove", "400", "100", "mousedown", "1", "mousemove", "450", "110")
+        for answer, *actions in [
+            ("/over-itself", "mousemove", "500", "50", "mousemove", "500", "60"),
+            ("/followed", "mouseup", "1"),
+        ]:
+            eventually(lambda: [self.visible("to", *actions)] and answer in server.output)
         self.stop(server)
 
     def test_what_a_page_stores_is_left_behind_only_where_it_can_be_found_again(self):

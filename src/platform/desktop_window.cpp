@@ -88,11 +88,16 @@ int Window::noteNavigation(void*, void* decision, int type, Window* self) {
   self->userNavigates_ = call<int>("webkit_navigation_action_is_user_gesture", action);
   bool followsDrop = !self->userNavigates_ && self->dropped_ &&
                      call<int>("g_strv_contains", self->dropped_, addressOf(action));
-  if (followsDrop) call("webkit_policy_decision_ignore", decision);
+  if (followsDrop) {
+    call("webkit_policy_decision_ignore", decision);
+    call("g_strfreev", std::exchange(self->dropped_, nullptr));  // The page may go there later.
+  }
   return followsDrop;
 }
 
-void Window::noteDrop(void*, void*, int, int, void* data, unsigned, unsigned, Window* self) {
+void Window::noteDrop(void* view, void* drag, int, int, void* data, unsigned, unsigned,
+                      Window* self) {
+  if (call<void*>("gtk_drag_get_source_widget", drag) == view) return;  // It stays anyway.
   void* addresses = call<void*>("gtk_selection_data_get_uris", data);
   if (addresses) call("g_strfreev", std::exchange(self->dropped_, addresses));
 }
