@@ -70,6 +70,7 @@ int serve(cstr configPath, bool usePack) {
   AppWindows windows;
   if (std::optional<int> status = windows.open(*config)) {
     std::puts("[cvn] bye (secondary instance)");
+    windows.finish(*status);
     return *status;
   }
   int status = runServers(*config, windows) ? 0 : 1;

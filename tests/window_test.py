@@ -61,6 +61,30 @@ class AppTest(ServerTest):
         self.configure(devfile="site.c", window=window, **{"class": "app"})
         return self.launch(program=self.program, env=self.environment)
 
+    def start_thrice(self):
+        """Once while the app runs, and once while it is still saving."""
+        unsaved = self.write("unsaved", "")
+        self.write("site.c", f"""#include <cvnbase.h>
+            #include <stdio.h>
+            void ServiceUnit(CVN_HostInfo* host) {{
+              puts("saving");
+              while (zrtPathExists("{unsaved}")) zrtSleep(1);
+            }}""")
+        config = self.configure(port=0, devfile="site.c", **{"class": "app"})
+        command = {"program": self.program, "env": self.environment}
+        first = self.launch(config, **command).wait_for("[cvn] running")
+        second = subprocess.run([self.program, config], env=self.environment, capture_output=True)
+        self.assertEqual(second.returncode, 0)
+        self.assertIn(b"another instance running", second.stdout)
+
+        first.process.terminate()
+        first.wait_for("saving")
+        first.log = first.log.rename(self.folder / "first.log")
+        third = self.launch(config, **command).wait_for("another instance is busy, waiting")
+        unsaved.unlink()
+        self.assertEqual(first.wait(), 0)
+        third.wait_for("[cvn] running").stop()
+
 
 class Headless(AppTest):
     def test_the_server_says_so_and_serves_on(self):
@@ -114,11 +138,10 @@ class Headless(AppTest):
         self.assertEqual(self.start(ip="0.0.0.0", **settings).get("/", "other.test").status, 200)
 
     def test_an_app_with_any_port_is_served_once(self):
-        self.environment = {}
-        config = self.configure(port=0, **{"class": "app"})
-        self.launch(config, program=self.program).wait_for("[cvn] running")
-        second = subprocess.run([self.program, config], capture_output=True, check=True)
-        self.assertIn(b"another instance running", second.stdout)
+        self.write("xdg-open", "#!/bin/sh").chmod(0o755)
+        browsing = {"DISPLAY": ":0", "CVN_WV2_FORCE_MISSING": "", "PATH": str(self.folder)}
+        for self.environment in {}, browsing:
+            self.start_thrice()
 
 
 @unittest.skipUnless(PLAIN, "the toolkit is not built for the sanitizers")
@@ -300,6 +323,9 @@ class Windows(AppTest):
             self.assertIn(f"wake signal sent, exit{more}", second.stdout.decode())
         eventually(lambda: self.visible("Notes"))
         self.stop(first)
+
+    def test_a_start_while_the_app_is_saving_opens_its_window_afterwards(self):
+        self.start_thrice()
 
     def test_a_failed_start_keeps_its_window_open(self):
         self.write("site.c", "int broken = ;")

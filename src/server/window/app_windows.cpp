@@ -23,8 +23,8 @@ using namespace zrt;
 namespace desktop = platform::desktop;
 
 constexpr size_t kMostWindows = 32;
-constexpr cstr kLeaving = "[cvn] app: another instance running, wake signal sent, exit";
 constexpr uint64 kFailureShown = 600'000'000, kCloseWait = 5'000'000;
+constexpr uint64 kPromptAnswer = 1'000'000, kPatience = 60'000'000;
 constexpr uint64 kShortLife = 60'000'000;  // A page that dies again this soon is left alone.
 
 // FNV-1a, which is the same in every process.
@@ -75,31 +75,38 @@ std::optional<int> AppWindows::open(Config& config) {
     if (apps_.size() == kMostWindows || !apps_.push({*this, server})) ++unshownApps_;
   }
   if (apps_.empty()) return {};
-  Stage stage = awaitThread();
-  if (stage == Stage::kShowing) return {};
+  stage_ = awaitThread();
+  if (stage_ == Stage::kShowing) return {};
   if (thread_) zrtThreadWait(thread_.get());
-  thread_.reset();
-  if (stage == Stage::kSecondInstance) return leaveToFirst();
-  inBrowser_ = stage == Stage::kInBrowser;
-  if (!isServedAlready()) return {};
-  std::puts(kLeaving);
-  return 0;
+  if (stage_ == Stage::kSecondInstance || isServedAlready()) return leaveToFirst();
+  return {};
+}
+
+// One that is ending may still be saving, and two would use the same data.
+bool AppWindows::claim(uint32 name) {
+  if (instance_.claim(name, kPromptAnswer, first_)) return true;
+  if (*first_ || platform::stopRequested()) return false;
+  std::puts("[cvn] app: another instance is busy, waiting for it");
+  return instance_.claim(name, kPatience, first_);
 }
 
 // Headless services may share an executable. But whoever starts the same app again, and sees
 // nothing, would leave one more server each time, unless its port is taken.
 bool AppWindows::isServedAlready() {
   auto takesAnyPort = [](const App& app) { return app.server.Port == 0; };
-  return (inBrowser_ || std::ranges::any_of(apps_, takesAnyPort)) &&
-         !instance_.claim(hashOf(configPath_, hashOf(platform::executablePath())));
+  return (stage_ == Stage::kInBrowser || std::ranges::any_of(apps_, takesAnyPort)) &&
+         !claim(hashOf(configPath_, hashOf(platform::executablePath())));
 }
 
 int AppWindows::leaveToFirst() {
-  platform::PathBuffer first;
-  instance_.readAnswer(first);
-  bool isOther = *first && std::string_view(first) != configPath_;
-  std::printf("%s", kLeaving);
-  if (isOther) std::printf(": it runs %s; each app needs its own copy of the executable", first);
+  if (!*first_) {
+    if (platform::stopRequested()) return 0;
+    std::puts("[cvn] app: another instance neither answers nor ends, exit");
+    return 1;
+  }
+  bool isOther = std::string_view(first_) != configPath_;
+  std::printf("[cvn] app: another instance running, wake signal sent, exit");
+  if (isOther) std::printf(": it runs %s; each app needs its own copy of the executable", first_);
   std::puts("");
   return isOther;
 }
@@ -122,21 +129,19 @@ AppWindows::Stage AppWindows::awaitThread() {
 }
 
 void AppWindows::showSites() {
-  if (!thread_ && !inBrowser_) return;
   for (App& app : apps_) {
-    app.url = startUrl(app.server);
-    if (!app.url) continue;
+    if (stage_ == Stage::kHeadless || !(app.url = startUrl(app.server))) continue;
     std::printf("[cvn] app '%s': frontend ready -> %s\n", app.server.Name, app.url.get());
   }
-  if (inBrowser_) {
-    startThread<&AppWindows::browse>();
-  } else {
+  if (stage_ == Stage::kShowing) {
     post<&AppWindows::loadSites>();
+  } else if (stage_ == Stage::kInBrowser || instance_.descriptor() >= 0) {
+    startThread<&AppWindows::browse>();
   }
 }
 
 void AppWindows::showFailure(cstr message, cstr reason) {
-  if (!thread_ || !(failurePage_ = failurePage(message, reason))) return;
+  if (stage_ != Stage::kShowing || !(failurePage_ = failurePage(message, reason))) return;
   ++stoppingWindows_;  // Until loadFailure() has counted them.
   post<&AppWindows::loadFailure>();
   zdeadline end = zrtDeadlineAfter(kFailureShown);
@@ -144,20 +149,20 @@ void AppWindows::showFailure(cstr message, cstr reason) {
 }
 
 void AppWindows::close() {
-  if (inBrowser_) return instance_.stopAwaiting();
-  if (thread_) post<&AppWindows::destroyAll>();
+  if (stage_ == Stage::kShowing) post<&AppWindows::destroyAll>();
 }
 
 void AppWindows::finish(int exitStatus) {
   if (!thread_) return;
-  if (!desktop::displayLost()) zrtThreadWaitFor(thread_.get(), kCloseWait);
+  bool isClosing = stage_ == Stage::kShowing && !desktop::displayLost();
+  if (isClosing) zrtThreadWaitFor(thread_.get(), kCloseWait);
   // The web view's helper may be adding to it.
   for (int tries = 5; tries > 0 && !zrtDirRemoveAll(passingStorage_.get()); --tries) zrtSleep(1);
   std::fflush(nullptr);
   std::_Exit(exitStatus);
 }
 
-// Once, and again whenever the user starts the app anew.
+// Once, and again whenever the user starts the app anew. A headless one only answers.
 void AppWindows::browse() {
   do {
     for (App& app : apps_) {
@@ -192,7 +197,7 @@ AppWindows::Stage AppWindows::begin() {
     reportMissingWebView(settings);
     return Stage::kHeadless;
   }
-  if (!instance_.claim(hashOf(platform::executablePath()))) return Stage::kSecondInstance;
+  if (!claim(hashOf(platform::executablePath()))) return Stage::kSecondInstance;
 
   // A context without any folder would be simpler, but its databases take no files.
   passingStorage_.reset(zrtDirTemp(nullptr, "cvn-app-", nullptr));

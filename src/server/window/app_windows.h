@@ -20,15 +20,17 @@ namespace cvn {
 class AppWindows {
  public:
   // A status if this process is to end with that: another one has the executable's windows, and has
-  // been woken, or serves the same app without any. The configuration must outlive the windows.
+  // been woken, or serves the same app without any. One that is ending is waited for first. The
+  // configuration must outlive the windows.
   std::optional<int> open(Config& config);
   // The servers are running.
   void showSites();
   // They never will be. Returns when the user has seen it.
   void showFailure(cstr message, cstr reason);
   void close();
-  // After close(), with all else done. A process that has shown windows ends here: the toolkit's
-  // exit handlers abort on any thread but its own.
+  // After close(), with all else done. A process that has a thread for this ends here: the
+  // toolkit's exit handlers abort on any thread but its own, and one that awaits wake-ups goes on
+  // to the end.
   void finish(int exitStatus);
 
  private:
@@ -44,6 +46,7 @@ class AppWindows {
   enum class Stage { kStarting, kHeadless, kInBrowser, kSecondInstance, kShowing };
 
   Stage awaitThread();
+  bool claim(uint32 name);
   bool isServedAlready();
   int leaveToFirst();
   template <void (AppWindows::*kMethod)()>
@@ -74,13 +77,13 @@ class AppWindows {
   zrt::Owned<char> failurePage_;
   zrt::Owned<char> passingStorage_;  // A folder.
   zrt::platform::SingleInstance instance_;
+  zrt::platform::PathBuffer first_;  // The configuration of the process that runs already.
   zrt::Handle<zthread, zrtThreadDestroy> thread_;
   std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.
-  bool inBrowser_ = false;                   // There are no windows.
 
   zrt::Mutex mutex_;
   zrt::Condition begun_;
-  Stage stage_ GUARDED_BY(mutex_) = Stage::kStarting;
+  Stage stage_ = Stage::kStarting;  // Under the mutex until open() has it.
 };
 
 }  // namespace cvn
