@@ -150,6 +150,11 @@ bool start(const DownloadHandlers& handlers) {
   return true;
 }
 
+// GLib asks the environment, as the process's locale is "C".
+bool userReadsChinese() {
+  return std::string_view(*call<const char* const*>("g_get_language_names")).starts_with("zh");
+}
+
 // A helper of the web view writes a moment longer than we live, and by the folder's own path it
 // would make anew what has been removed. The way through this process ends with it.
 void setPassingStorage(const char* folder) {

@@ -34,6 +34,8 @@ bool hasDisplay();
 // Loads the library, and then connects to the display. False if it is missing.
 bool load();
 bool start(const DownloadHandlers& handlers);
+// From any thread, once the library is loaded.
+bool userReadsChinese();
 // Where pages without lasting storage keep their data. The caller removes it at the end.
 void setPassingStorage(const char* folder);
 // Handles events and posted tasks until quit(). When the display goes, the process is asked to

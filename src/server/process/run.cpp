@@ -32,6 +32,12 @@ constexpr uint32 kCareInterval = 5;
 // How often those are let go who have got everything.
 constexpr uint64 kDropInterval = 500'000;
 
+// What a window says.
+constexpr Wording kReaperFailed{"generation reaper 初始化失败", "The generation reaper failed"};
+constexpr Wording kReloadFailed{"reload 运行时初始化失败", "The reload runtime failed"};
+constexpr Wording kServersFailed{"服务装配失败，详见控制台日志", "The servers could not be set up"};
+constexpr Wording kEngineFailed{"引擎启动失败", "The engine failed"};
+
 void install(Topology topology) {
   Lock lock(registry::mutex());
   topology = registry::replace(std::move(topology));
@@ -44,11 +50,9 @@ class Process {
   bool run() {
     if (!startEngine()) return false;
     acme_daemon::prepare(config_);
-    started_ =
-        (reaper::start() ||
-         complain("generation reaper init failed", "generation reaper 初始化失败")) &&
-        (startReloads() || complain("reload runtime init failed", "reload 运行时初始化失败")) &&
-        (startServers() || complain("assemble failed, exit", "服务装配失败，详见控制台日志"));
+    started_ = (reaper::start() || complain("generation reaper init failed", kReaperFailed)) &&
+               (startReloads() || complain("reload runtime init failed", kReloadFailed)) &&
+               (startServers() || complain("assemble failed, exit", kServersFailed));
     if (started_) {
       reload::open();
       platform::admitHangups();  // A script may answer one by reloading.
@@ -75,7 +79,7 @@ class Process {
 
  private:
   // For the console, and for whoever looks at a window.
-  Failed complain(cstr line, cstr shown) {
+  Failed complain(cstr line, const Wording& shown) {
     std::printf("[cvn] %s\n", line);
     windows_.showFailure(shown, *problem_.text() ? problem_.text() : line);
     windows_.close();
@@ -96,7 +100,7 @@ class Process {
       cstr what = engine_ ? "engine start failed" : "engine create failed";
       problem_.set("%s: %s", what, describeError().text());
       zrtNetEngineDestroy(engine_);
-      return complain(problem_.text(), "引擎启动失败");
+      return complain(problem_.text(), kEngineFailed);
     }
     for (CVN_ServerInfo& server : config_.servers) server.Engine = engine_;
     std::printf("[cvn] engine started, workers=%u\n", zrtNetEngineWorkerCount(engine_));

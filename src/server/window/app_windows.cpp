@@ -9,7 +9,6 @@
 #include "platform/stop_signal.h"
 #include "server/config/problem.h"
 #include "server/window/downloads.h"
-#include "server/window/pages.h"
 #include "server/window/placement.h"
 #include "zrt/core/concat.h"
 #include "zrt/environment.h"
@@ -140,8 +139,10 @@ void AppWindows::showSites() {
   }
 }
 
-void AppWindows::showFailure(cstr message, cstr reason) {
-  if (stage_ != Stage::kShowing || !(failurePage_ = failurePage(message, reason))) return;
+void AppWindows::showFailure(const Wording& message, cstr reason) {
+  if (stage_ != Stage::kShowing) return;
+  failurePage_ = failurePage(message, reason, desktop::userReadsChinese());
+  if (!failurePage_) return;
   ++stoppingWindows_;  // Until loadFailure() has counted them.
   post<&AppWindows::loadFailure>();
   zdeadline end = zrtDeadlineAfter(kFailureShown);
@@ -237,7 +238,7 @@ void AppWindows::create(App& app) {
     app.window.setMinimumSize(settings.minWidth, settings.minHeight);
   }
   restorePlacement(app.window, name);
-  app.window.loadHtml(kLoadingPage);
+  if (Owned<char> page = loadingPage(desktop::userReadsChinese())) app.window.loadHtml(page.get());
   app.window.show();
 }
 

@@ -11,6 +11,7 @@
 #include "platform/desktop.h"
 #include "platform/single_instance.h"
 #include "server/config/config.h"
+#include "server/window/pages.h"
 #include "server/window/settings.h"
 #include "zrt/core/lock.h"
 #include "zrt/thread.h"
@@ -26,7 +27,7 @@ class AppWindows {
   // The servers are running.
   void showSites();
   // They never will be. Returns when the user has seen it.
-  void showFailure(cstr message, cstr reason);
+  void showFailure(const Wording& message, cstr reason);
   void close();
   // After close(), with all else done. A process that has a thread for this ends here: the
   // toolkit's exit handlers abort on any thread but its own, and one that awaits wake-ups goes on

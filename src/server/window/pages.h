@@ -5,9 +5,15 @@
 
 namespace cvn {
 
-extern const cstr kLoadingPage;
+// For users whose language is Chinese, and for all others.
+struct Wording {
+  cstr chinese, english;
+  cstr in(bool isChinese) const { return isChinese ? chinese : english; }
+};
 
-// Both appear as text. The reason is what the console got. Null without memory.
-zrt::Owned<char> failurePage(cstr message, cstr reason);
+// Null without memory, as the other one.
+zrt::Owned<char> loadingPage(bool isChinese);
+// Both appear as text. The reason is what the console got.
+zrt::Owned<char> failurePage(const Wording& message, cstr reason, bool isChinese);
 
 }  // namespace cvn

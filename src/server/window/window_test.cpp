@@ -43,10 +43,15 @@ TEST(AppWindow, SettingsAreHeldToTheirRanges) {
   EXPECT_TRUE(settings.rights.developerTools);
 }
 
-TEST(AppWindow, ShowsAFailuresMessageAndReasonAsText) {
-  string page = failurePage("<b>&", "a.c:1: <i>").get();
-  EXPECT_NE(page.find(">&lt;b&gt;&amp;</pre>"), string::npos);
-  EXPECT_NE(page.find(">a.c:1: &lt;i&gt;</pre>"), string::npos);
+TEST(AppWindow, ShowsAFailuresMessageAndReasonAsTextInTheUsersLanguage) {
+  for (auto [isChinese, heading, message] : std::initializer_list<std::tuple<bool, cstr, cstr>>{
+           {true, ">启动失败</h2>", ">&lt;b&gt;&amp;</pre>"},
+           {false, ">The app could not start</h2>", ">&lt;i&gt;</pre>"}}) {
+    string page = failurePage({"<b>&", "<i>"}, "a.c:1: <i>", isChinese).get();
+    for (cstr part : {heading, message, ">a.c:1: &lt;i&gt;</pre>"}) {
+      EXPECT_NE(page.find(part), string::npos) << part;
+    }
+  }
 }
 
 TEST(AppWindow, GivesEachDownloadAFileOfItsOwnInTheFolder) {
