@@ -123,8 +123,8 @@ AppWindows::Stage AppWindows::awaitThread() {
     return Stage::kHeadless;
   }
   Lock lock(mutex_);
-  while (stage_ == Stage::kStarting) begun_.wait(mutex_);
-  return stage_;
+  while (begunAs_ == Stage::kStarting) begun_.wait(mutex_);
+  return begunAs_;
 }
 
 void AppWindows::showSites() {
@@ -179,7 +179,7 @@ void AppWindows::run() {
   Stage stage = begin();
   {
     Lock lock(mutex_);
-    stage_ = stage;
+    begunAs_ = stage;
     begun_.notifyOne();
   }
   if (stage == Stage::kShowing) desktop::run();

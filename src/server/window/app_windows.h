@@ -81,10 +81,11 @@ class AppWindows {
   zrt::platform::PathBuffer first_;  // The configuration of the process that runs already.
   zrt::Handle<zthread, zrtThreadDestroy> thread_;
   std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.
+  Stage stage_ = Stage::kStarting;           // The main thread's.
 
   zrt::Mutex mutex_;
   zrt::Condition begun_;
-  Stage stage_ = Stage::kStarting;  // Under the mutex until open() has it.
+  Stage begunAs_ GUARDED_BY(mutex_) = Stage::kStarting;  // What begin() has returned.
 };
 
 }  // namespace cvn
