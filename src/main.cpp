@@ -1,6 +1,5 @@
 // The command line, and finding the configuration.
 #include <cstdio>
-#include <cstdlib>
 
 #include "platform/crash_report.h"
 #include "platform/process_setup.h"
@@ -76,10 +75,7 @@ int serve(cstr configPath, bool usePack) {
   int status = runServers(*config, windows) ? 0 : 1;
   if (status == 0) std::puts("[cvn] bye");
   windows.finish(status);
-  if (acme_daemon::lingers()) {
-    std::fflush(nullptr);
-    std::_Exit(status);
-  }
+  if (acme_daemon::lingers()) platform::endProcess(status);
   return status;
 }
 

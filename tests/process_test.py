@@ -320,13 +320,17 @@ class Process(ServerTest):
                 "site.c",
                 SCRIPT_HEAD
                 + f"""#include <signal.h>
+                static int32 awaitLine(ptr data) {{ return getchar(); }}
                 void ServiceInit(CVN_HostInfo* host) {{
+                  zrtThreadCreate(awaitLine, NULL, 0);
                   zrtNetEnginePin(host->Server->Engine); /* As any open stream does. */
                   {cause};
                 }}""",
             )
             environment = {**os.environ, "LD_PRELOAD": library}
-            server = self.launch(self.configure(devfile="site.c"), env=environment)
+            server = self.launch(self.configure(devfile="site.c"), env=environment,
+                                 stdin=subprocess.PIPE)
+            self.addCleanup(server.process.stdin.close)
             self.assertEqual(server.wait(), status, server.output)
             self.assertIn("doesn't close: ending without it\n", server.output)
 

@@ -5,6 +5,9 @@
 #include <sys/resource.h>
 #include <unistd.h>
 
+#include <atomic>
+#include <cstdio>
+
 namespace zrt::platform {
 
 void openStandardStreams() {
@@ -32,6 +35,16 @@ void raiseDescriptorLimit() {
   getrlimit(RLIMIT_NOFILE, &limit);
   limit.rlim_cur = limit.rlim_max;
   setrlimit(RLIMIT_NOFILE, &limit);
+}
+
+void endProcess(int status) {
+  static constinit std::atomic<int> result;
+  result = status;
+  signal(SIGALRM, [](int) { _exit(result); });
+  alarm(1);
+  std::fflush(stdout);  // First, as the others may have to wait.
+  std::fflush(nullptr);
+  _exit(status);
 }
 
 }  // namespace zrt::platform

@@ -1,4 +1,4 @@
-// Process-wide settings that a server needs.
+// What a server needs for the process as a whole.
 #pragma once
 
 #include <cstdint>
@@ -16,5 +16,9 @@ void ignoreBrokenPipes();
 // How many descriptors may be open, and raising that as far as allowed.
 uint64_t descriptorLimit();
 void raiseDescriptorLimit();
+
+// Ends the process without its exit handlers, but writes out what C's files have buffered. A thread
+// may hold one for as long as it waits for input, so this gets a second.
+[[noreturn]] void endProcess(int status);
 
 }  // namespace zrt::platform

@@ -4,6 +4,7 @@
 #include "server/process/run.h"
 
 #include "platform/freed_memory.h"
+#include "platform/process_setup.h"
 #include "platform/stop_signal.h"
 #include "server/config/server_class.h"
 #include "server/generation/reaper.h"
@@ -187,10 +188,11 @@ class Process {
 
   // With the status that it would have had. The engine may still call the scripts, so nothing is
   // taken apart any more.
-  [[noreturn]] void endWithConnections() const {
+  [[noreturn]] void endWithConnections() {
     std::puts("[cvn] a connection that a script has opened doesn't close: ending without it");
-    std::fflush(nullptr);
-    std::_Exit(started_ ? EXIT_SUCCESS : EXIT_FAILURE);
+    int status = started_ ? EXIT_SUCCESS : EXIT_FAILURE;
+    windows_.finish(status);
+    platform::endProcess(status);
   }
 
   // Until the connections are gone, every ServiceUnit has run, and what scripts held is let go.

@@ -6,6 +6,7 @@
 #include "cvn_webview.h"
 #include "platform/environment.h"
 #include "platform/locations.h"
+#include "platform/process_setup.h"
 #include "platform/stop_signal.h"
 #include "server/config/problem.h"
 #include "server/window/downloads.h"
@@ -159,8 +160,7 @@ void AppWindows::finish(int exitStatus) {
   if (isClosing) zrtThreadWaitFor(thread_.get(), kCloseWait);
   // The web view's helper may be adding to it.
   for (int tries = 5; tries > 0 && !zrtDirRemoveAll(passingStorage_.get()); --tries) zrtSleep(1);
-  std::fflush(nullptr);
-  std::_Exit(exitStatus);
+  platform::endProcess(exitStatus);
 }
 
 // Once, and again whenever the user starts the app anew. A headless one only answers.
