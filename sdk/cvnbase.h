@@ -263,8 +263,9 @@ typedef CVN_RequestResult (*CVN_RequestProc)(CVN_HttpReq* pReq);
 /* A "tcp" server: Open first, Close last and exactly once. Data may take one message at a time: it
  * is called again as long as it takes something and leaves something. The rest is there again with
  * the next bytes, up to "recv_limit", and once more in Close, for zrtNetStreamRead or
- * zrtTlsStreamRead. The stream is the server's, which closes it when the client has ended its side,
- * so a later answer is lost. The script sends on it and may close it. */
+ * zrtTlsStreamRead. A call may bring 128 KB of short messages, so a guard against endless ones must
+ * judge what is left behind the whole ones. The stream is the server's, which closes it when the
+ * client has ended its side, so a later answer is lost. The script sends on it and may close it. */
 typedef void (*CVN_EventOpenProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn);
 typedef void (*CVN_EventDataProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, znetbuf* pBuffer);
 typedef void (*CVN_EventCloseProc)(CVN_HostInfo* pHost, CVN_StreamConn* pConn, znetresult eResult,

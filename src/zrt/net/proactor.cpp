@@ -164,6 +164,10 @@ int Proactor::poll(uint64 timeout) {
 
 void Proactor::collect() {
   size_t count = std::exchange(found_, 0);
+  size_t left = 0;
+  for (Operation* each = needsPoll() ? nullptr : ready_.front(); each; each = ready_.next(each)) {
+    left++;
+  }
   closeAbandoned();
   for (const platform::Poller::Event& event : std::span(events_.data(), count)) {
     size_t descriptor = event.descriptor();
@@ -177,7 +181,7 @@ void Proactor::collect() {
     work(socket, socket->errors);
     work(socket, socket->reads);
   }
-  credit_ = kBaseCredit + kCreditPerSocket * count;
+  credit_ = left ? std::min(credit_, left) : kBaseCredit + kCreditPerSocket * count;
 }
 
 Operation* Proactor::next() {

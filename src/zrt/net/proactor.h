@@ -64,7 +64,8 @@ class Proactor {
   // Waits up to `timeout` microseconds, unless something is ready, and touches nothing but the
   // poller. Returns an error code.
   int poll(uint64 timeout);
-  // Due after every poll: works on the sockets that it has found.
+  // Due after every poll: works on the sockets that it has found. If the poll wasn't needed yet,
+  // next() still gives what was ready before it, and the rest after another.
   void collect();
   // The operation that ended first, now idle. Null when there is none, and when the sockets that
   // only a poll can find have waited long enough.

@@ -11,6 +11,8 @@ using namespace zrt::net;
 namespace {
 
 constexpr size_t kTasksPerTurn = 256;
+// After so many microseconds a turn polls again, whatever is left to do.
+constexpr uint64 kPollInterval = 50'000;
 // After so many rounds of posts that post again, a stopping worker stops accepting them.
 constexpr size_t kDrainRounds = 1024;
 
@@ -224,6 +226,8 @@ void znetworker::dispatch() {
     } else {
       deliver(port_->requests.finish(Request::of(*operation)));
     }
+    bool isLate = turnTime(platform::coarseMicroseconds()) > kPollInterval;
+    if (isLate && !port_->proactor.needsPoll()) sleep(0);
   }
   znetportevent event;
   while (port_->watches.size() != 0 && port_->watches.take({&event, 1})) {

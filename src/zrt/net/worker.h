@@ -1,8 +1,9 @@
 // One thread of the engine, with everything that it owns.
 //
 // Its turn is: embedded posts, commands, due timers, a poll unless completions are at hand, then
-// completions. Each step is bounded, so none starves another. Other threads hand work in through
-// the gate, and wake the worker only when it has announced that it goes to sleep.
+// completions. Each step is bounded, so none starves another. If the completions take long, it
+// polls again among them, so that whoever comes meanwhile is next. Other threads hand work in
+// through the gate, and wake the worker only when it has announced that it goes to sleep.
 #pragma once
 
 #include <atomic>

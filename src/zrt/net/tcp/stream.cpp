@@ -228,7 +228,7 @@ bool znetstream::setEvents(const znetstreamevents& events) {
   if (events.Read && waits_.find(reads)) return false;
   events_ = events;
   readsInBulk_ = false;
-  readSize_ = config_.ReadSize;
+  readSize_ = ReadSize(config_.ReadSize);
   return true;
 }
 

@@ -15,6 +15,7 @@
 
 #include "platform/descriptor.h"
 #include "zrt/net/error.h"
+#include "zrt/net/tcp/read_size.h"
 #include "zrt/net/tcp/send_queue.h"
 #include "zrt/net/wait_list.h"
 #include "zrt/tcp.h"
@@ -200,7 +201,6 @@ struct znetstream final : zrt::net::WorkerObject {
   // These two are the halves of a receive: the call, and what follows from it.
   zrt::net::Outcome receive();
   void afterReceive(zrt::net::Outcome outcome);
-  void adaptReadSize(size_t received);
 
   // stream_send.cpp
   znetresult giveBack(size_t size, znetresult result);
@@ -239,7 +239,7 @@ struct znetstream final : zrt::net::WorkerObject {
   zrt::net::SocketPtr socket_;               // Null in the last steps of closing.
   zrt::net::Operation readable_, writable_;  // The second is the connect at first.
   znetbuf input_ = {};
-  size_t readSize_;
+  zrt::net::ReadSize readSize_;
   zrt::net::StreamSponsor* sponsor_;
   size_t turnBudget_ = kTurnBudget;
   bool started_ = false;

@@ -6,6 +6,7 @@
 // receiving stays in the processor's caches. Of a large receive it is the bytes that should.
 #include <algorithm>
 
+#include "platform/clock.h"
 #include "platform/system_error.h"
 #include "zrt/net/buffer.h"
 #include "zrt/net/tcp/stream.h"
@@ -15,9 +16,7 @@ using namespace zrt::net;
 
 namespace {
 
-// A stream that reads in bulk and fills its receives asks for more, up to so many blocks.
-constexpr size_t kBlocksPerRead = 4;
-constexpr size_t kLargeRead = kBlocksPerRead * kLargestPooledBlock;
+constexpr size_t kBlocksPerRead = ReadSize::kLargest / kLargestPooledBlock;
 // Room at the end of the buffer that is worth a receive of its own. Insisting on more would give
 // every byte of a trickling peer a new block.
 constexpr size_t kUsefulRoom = 256;
@@ -66,7 +65,7 @@ Outcome znetstream::receiveAhead(Operation& operation) {
 }
 
 Outcome znetstream::receive() {
-  size_t wanted = std::min(readSize_, config_.ReadLimit - input_.Size);
+  size_t wanted = std::min<size_t>(readSize_, config_.ReadLimit - input_.Size);
   bool tailHasRoom = input_.Tail && input_.Tail->room().Size >= kUsefulRoom;
   size_t blockSize = readsInBulk_ ? std::min(wanted, kLargestPooledBlock) : wanted;
   znetwspan room;
@@ -81,10 +80,16 @@ Outcome znetstream::receive() {
 
 void znetstream::afterReceive(Outcome outcome) {
   if (outcome.result == ZNET_RESULT_OK) {
-    if (readsInBulk_) adaptReadSize(outcome.bytes);
     received_ += outcome.bytes;
     receives_ += 1;
+    size_t size = input_.Size;
+    uint64 began = platform::coarseMicroseconds();
     deliverInput();
+    // An owner who takes nothing waits for a whole message, however long it looks at the beginning.
+    bool waits = input_.Size == size;
+    if (readsInBulk_) {
+      readSize_.adapt(outcome.bytes, waits ? 0 : platform::coarseMicroseconds() - began);
+    }
   } else if (outcome.result == ZNET_RESULT_CLOSED) {
     readEnded_ = true;
     if (keeper) keeper->inputEnded();
@@ -105,14 +110,6 @@ void znetstream::deliverInput() {
 void znetstream::readAgain() {
   readsAgain_ = true;
   wake();
-}
-
-void znetstream::adaptReadSize(size_t received) {
-  if (received >= readSize_) {
-    readSize_ = std::max(config_.ReadSize, std::min(readSize_ * 4, kLargeRead));
-  } else if (received < readSize_ / 8) {
-    readSize_ = std::max(config_.ReadSize, readSize_ / 4);
-  }
 }
 
 size_t znetstream::consume(size_t size) {

@@ -178,6 +178,37 @@ TEST_F(Stream, ReceivesKeepToReadSizeUnlessADriverReadsInBulk) {
   EXPECT_EQ(flood(), 1000u);
 }
 
+// Counted in what it reads meanwhile, since a worker that is slow only looks for others the sooner.
+TEST_F(Stream, OneWhoseInputNeverPausesLetsOthersHaveTheirTurn) {
+  znetstream* other = nullptr;
+  Peer otherPeer;
+  int reads = 0;
+  size_t readMeanwhile = 0;
+  bool served = false;
+  log.onRead = [&](znetstream* reader, znetbuf* input) {
+    if (reader == other) {
+      served = zrtNetStreamClose(other);
+    } else if (!served) {
+      if (++reads == 2) otherPeer.send("x");
+      if (reads > 2) readMeanwhile += input->Size;
+      zrtSleepUs(20 * input->Size);
+    }
+    zrtNetBufConsume(input, SIZE_MAX);
+  };
+  config.ReadSize = 1000;
+  connect();
+  std::swap(stream, other);
+  otherPeer = std::move(peer);
+  connect();
+  engine.run([&] { stream->readInBulk(); });
+  peer.send(pattern(60'000));
+  EXPECT_EQ(otherPeer.receive(), "");
+  otherPeer.close();
+  EXPECT_TRUE(zrtNetStreamWait(other, ZNET_STREAM_WAIT_CLOSE, soon(), nullptr));
+  EXPECT_LT(readMeanwhile, 10'000u);
+  zrtNetStreamDestroy(other);
+}
+
 // One poll finds both, and has received from both before the first hears of it.
 TEST_F(Stream, MayBeClosedByAnotherThatReadsFirst) {
   znetstream* other = nullptr;

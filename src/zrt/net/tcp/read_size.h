@@ -1,0 +1,63 @@
+// How much a stream that reads in bulk receives at once.
+//
+// The reads grow while the peer fills them. But as long as their owner is busy with one, the worker
+// serves nobody else, so they shrink when that takes long. Not so if the owner needs as long for
+// less: one who commits once for all that it has got would only have to do so more often.
+#pragma once
+
+#include <algorithm>
+#include <utility>
+
+#include "zrt/core.h"
+
+namespace zrt::net {
+
+class ReadSize {
+ public:
+  static constexpr size_t kLargest = 128 << 10;
+
+  explicit ReadSize(size_t usual) : usual_(usual), size_(usual) {}
+
+  operator size_t() const { return size_; }
+
+  // After a read that has kept the owner busy for so many microseconds.
+  void adapt(size_t received, uint64 time) {
+    compareWithLast({received, time});
+    // One that was smaller than usual is left at that, since it may have been a single message.
+    if (time > kLong && spared_ == 0 && received >= usual_) {
+      size_ = std::max<size_t>(received / 4, 1);
+    } else if (received >= size_) {
+      size_ = std::max(usual_, std::min(size_ * 4, kLargest));
+    } else if (received < size_ / 8) {
+      size_ = std::max(usual_, size_ / 4);
+    }
+  }
+
+ private:
+  struct Read {
+    size_t size;
+    uint64 time;
+  };
+
+  // Two long reads of different sizes tell whether smaller ones are of use.
+  void compareWithLast(Read now) {
+    Read last = std::exchange(last_, now);
+    auto [less, more] = std::ranges::minmax(last, now, {}, &Read::size);
+    if (last.time <= kLong) {
+      spared_ = 0;
+    } else if (more.size >= 2 * less.size) {
+      spared_ = 2 * more.time > 3 * less.time ? 0 : kSpared;
+    } else if (spared_) {
+      spared_--;
+    }
+  }
+
+  static constexpr uint64 kLong = 15'000;
+  static constexpr int kSpared = 16;
+
+  size_t usual_, size_;
+  Read last_ = {};
+  int spared_ = 0;  // So many reads may take long before a smaller one is tried again.
+};
+
+}  // namespace zrt::net
