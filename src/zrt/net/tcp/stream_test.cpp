@@ -205,6 +205,7 @@ TEST_F(Stream, OneWhoseInputNeverPausesLetsOthersHaveTheirTurn) {
   EXPECT_EQ(otherPeer.receive(), "");
   otherPeer.close();
   EXPECT_TRUE(zrtNetStreamWait(other, ZNET_STREAM_WAIT_CLOSE, soon(), nullptr));
+  engine.run([&] { zrtNetStreamPause(stream); });  // It reads into what ends here.
   EXPECT_LT(readMeanwhile, 10'000u);
   zrtNetStreamDestroy(other);
 }
