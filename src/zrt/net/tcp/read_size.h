@@ -39,7 +39,7 @@ class ReadSize {
     uint64 time;
   };
 
-  // Two long reads of different sizes tell whether smaller ones are of use.
+  // Two long reads of different sizes tell whether smaller ones are of any use.
   void compareWithLast(Read now) {
     Read last = std::exchange(last_, now);
     auto [less, more] = std::ranges::minmax(last, now, {}, &Read::size);
@@ -52,12 +52,12 @@ class ReadSize {
     }
   }
 
-  static constexpr uint64 kLong = 15'000;
+  static constexpr uint64 kLong = 15'000;  // Microseconds.
   static constexpr int kSpared = 16;
 
   size_t usual_, size_;
   Read last_ = {};
-  int spared_ = 0;  // So many reads may take long before a smaller one is tried again.
+  int spared_ = 0;  // As smaller reads were of no use, so many may take long before the next try.
 };
 
 }  // namespace zrt::net

@@ -178,7 +178,7 @@ TEST_F(Stream, ReceivesKeepToReadSizeUnlessADriverReadsInBulk) {
   EXPECT_EQ(flood(), 1000u);
 }
 
-// Counted in what it reads meanwhile, since a worker that is slow only looks for others the sooner.
+// Measured in what it reads meanwhile: on a slow machine, that is only less.
 TEST_F(Stream, OneWhoseInputNeverPausesLetsOthersHaveTheirTurn) {
   znetstream* other = nullptr;
   Peer otherPeer;
