@@ -52,7 +52,8 @@ class Examples(ReloadTest):
     def copy(self, name, which=0, **settings):
         """The server stands beside the copy, and takes free ports for those from 8080 on. The settings
         are for the service at that place in cvn.json."""
-        shutil.copytree(PROJECT / "examples", self.folder / "examples")
+        databases = shutil.ignore_patterns(".*.db*")  # of whoever has tried the example
+        shutil.copytree(PROJECT / "examples", self.folder / "examples", ignore=databases)
         self.site = self.folder / "examples" / name
         self.program = shutil.copy(BUILD / "cvn", self.site)
         self.ports = [self.port] + [self.reserve_port() for _ in range(5)]
@@ -293,7 +294,8 @@ class Examples(ReloadTest):
             self.assertEqual(self.ask_login("/login", bob).status, 500)
 
     def test_members_register_log_in_and_show_a_picture(self):
-        server = self.copy("login").serve()
+        other = {"name": "other", "host": "b.test", "path": "other/www", "devfile": "login.c"}
+        server = self.copy("login", hosts=[other]).serve()
         send = self.ask_login
         ada = b"name=Ad%C3%A0&password=open+%26+shut"
         self.assertEqual(send("/login", ada, "Origin: http://b.test\r\n").status, 403)
@@ -320,6 +322,8 @@ class Examples(ReloadTest):
             answer = member.read()
             self.assertTrue(answer.body == expected, target)
             self.assertEqual(answer.fields["Cache-Control"], "no-store", target)
+        member.send(request("/members/list", fields=f"Host: b.test\r\n{second}"))
+        self.assertEqual(member.read().status, 303, "a member of one club is in another")
 
         with self.open_members() as database:
             stored = "".join(database.iterdump())

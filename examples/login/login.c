@@ -217,7 +217,11 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 /* ---- Starting and stopping ---- */
 
 void ServiceInit(CVN_HostInfo* host) {
-  char* path = zrtPathJoin(cvnAppPath(), ".login.db");
+  pictures = zrtPathJoin(host->Path, "members/pictures");
+  if (!zrtDirCreateAll(pictures)) cvnInitFail(host, "cannot make %s", pictures);
+  /* Beside www, which for a pack has only just been made. Give each club a folder like this one, or
+   * they share their members. */
+  char* path = zrtPathWithName(host->Path, ".login.db");
   if (sqlite3_open(path, &database) != SQLITE_OK ||
       sqlite3_exec(database,
                    "PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL;"
@@ -231,8 +235,6 @@ void ServiceInit(CVN_HostInfo* host) {
     cvnInitFail(host, "%s: %s", path, sqlite3_errmsg(database));
   }
   zrtFree(path);
-  pictures = zrtPathJoin(host->Path, "members/pictures");
-  if (!zrtDirCreateAll(pictures)) cvnInitFail(host, "cannot make %s", pictures);
   /* A thread for each processor. When strangers send many passwords everybody has to wait, and so
    * does a stop. Once 100 wait for each worker, ten seconds' work, the next are turned away. */
   size_t workers = zrtNetEngineWorkerCount(host->Server->Engine);
