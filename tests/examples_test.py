@@ -78,10 +78,11 @@ class Examples(ReloadTest):
         for origin, status in [("https://TEST", 101), ("https://other", 403), ("null", 403)]:
             stranger = server.connect().send(upgrade(f"Origin: {origin}\r\n", target="/live"))
             self.assertEqual(stranger.read().status, status)
-        long = json.dumps({"text": "x" * 3500}).encode()
+        long = json.dumps({"text": "é" * 500}).encode()
         for note, status in [
             (post("/api/notes", '{"text": "<café> au lait"}'.encode()), 201),
             (post("/api/notes", b"["), 400),
+            (post("/api/notes", b'{"text": "%s"}' % (b"x" * 501)), 400),
             (post("/api/notes", b'{"text": "unsaved"}'), 500),
             (post("/api/notes", bytes(4097)), 413),
             (request("/api/notes", "POST", "Host: test\r\nTransfer-Encoding: chunked\r\n")

@@ -109,9 +109,11 @@ static CVN_RequestResult writeNote(CVN_HttpReq* request) {
   zvalue* note = readJson(request);
   zstrview text = {0};
   zrtValueGetString(zrtValueObjectGet(note, TEXT("text")), &text);
-  zvalue* added = text.Size ? insertNote(database, text) : NULL;
+  /* Each search reads all notes, so the limit of page.html holds for programs, too. */
+  bool fits = text.Size && zrtUtf8Count(text) <= 500;
+  zvalue* added = fits ? insertNote(database, text) : NULL;
   zrtValueRelease(note);
-  if (text.Size == 0) return refuse(request, 400, "send a JSON object with a \"text\"");
+  if (!fits) return refuse(request, 400, "send {\"text\": \"up to 500 characters\"}");
   char* json = zrtJsonStringify(added, false, NULL);
   if (json) tellPages(request->server->Engine, json);
   zrtFree(json);

@@ -1,4 +1,5 @@
 const form = document.querySelector("form");
+const button = form.querySelector("button");
 const statusLine = document.querySelector("#status");
 
 function item(note) {
@@ -30,6 +31,7 @@ async function comeBack() {
 
 form.addEventListener("submit", async (event) => {
   event.preventDefault();
+  button.disabled = true; // Or an impatient visitor would say it twice.
   try {
     const body = JSON.stringify({ text: form.elements.text.value });
     const response = await fetch("/api/notes", { method: "POST", body });
@@ -39,4 +41,5 @@ form.addEventListener("submit", async (event) => {
   } catch (error) {
     statusLine.textContent = `That did not work: ${error.message}`;
   }
+  button.disabled = false;
 });
