@@ -243,6 +243,15 @@ class Acme(ReloadTest):
             self.server.stop()
         self.assertEqual(list(self.folder.glob("linked*")), [])
 
+    def test_the_first_check_comes_at_once_if_a_domain_was_added(self):
+        (self.folder / "main").mkdir()
+        self.openssl("req -x509 -nodes -newkey ec -pkeyopt ec_paramgen_curve:P-256 -subj /CN=old "
+                     "-addext subjectAltName=DNS:old.test -keyout main/key.pem -out main/fullchain.pem")
+        for domains, first_check in [(["old.test"], "in 5min"), (["new.test", "old.test"], "now")]:
+            # The other group has no host, as its folder is the first one's.
+            self.start_site({"main": domains, "./main": ["twin.test"]})
+            self.assertIn(f", first check {first_check})\n", self.server.stop())
+
     def test_nothing_is_ordered_for_a_store_without_room(self):
         store, calls = self.folder / "acme-store", len(self.alibaba.calls)
         store.mkdir()

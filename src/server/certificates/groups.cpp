@@ -1,5 +1,6 @@
 #include "server/certificates/groups.h"
 
+#include "acme/leaf.h"
 #include "server/pack/app_files.h"
 #include "zrt/core/concat.h"
 #include "zrt/core/view.h"
@@ -45,6 +46,14 @@ const AcmeSettings::Group* rivalOf(const AcmeSettings& acme, const AcmeSettings:
 bool hasCertificate(const AcmeSettings::Group& group) {
   Owned<char> chain = chainOf(group);
   return chain && zrtFileExists(chain.get());
+}
+
+bool lacksDomain(const AcmeSettings::Group& group) {
+  IsolateError quiet;  // It may have none yet.
+  AppFile chain = readAppFile(chainOf(group).get());
+  acme::Leaf leaf;
+  return leaf.read(asText(chain.content)) &&
+         !std::ranges::all_of(group.domains, [&](cstr domain) { return leaf.names(domain); });
 }
 
 void hintAtOutDir(const Config& config, cstr certificateFile, Problem& problem) {

@@ -12,6 +12,8 @@ const AcmeSettings::Group* groupOf(const AcmeSettings& acme, cstr certificateFil
 const AcmeSettings::Group* rivalOf(const AcmeSettings& acme, const AcmeSettings::Group& group);
 
 bool hasCertificate(const AcmeSettings::Group& group);
+// Whether it has one without some of its domains, as when they were added since.
+bool lacksDomain(const AcmeSettings::Group& group);
 
 // For a file that is missing: says so if a group would have it, did its `out_dir` start at the
 // configuration's folder as `tls_cert` does.

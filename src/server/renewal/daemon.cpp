@@ -41,7 +41,7 @@ struct Alarm {
   Mutex mutex;
   Condition condition;
   std::atomic<bool> stopping;
-  std::atomic<bool> urgent;  // A host has got a stand-in.
+  std::atomic<bool> urgent;  // A host has got a stand-in, or a group another domain.
 };
 
 constinit Alarm gAlarm{};
@@ -65,6 +65,10 @@ class Daemon {
     engine_ = fetch::startEngine();
     if (!stop_ || !engine_) return problem.set("acme engine create/start failed");
     describeGroups();
+    auto isWaiting = [&](const AcmeSettings::Group& group) {
+      return lacksDomain(group) && !serversOf(acme_, group).empty();
+    };
+    if (std::ranges::any_of(acme_.groups, isWaiting)) gAlarm.ring(gAlarm.urgent);
     Lock untilDescribed(gAlarm.mutex);
     if (uint64 rest = restOfPause()) {
       firstPause_ = rest;
