@@ -341,12 +341,16 @@ class Acme(ReloadTest):
 
         # To mend the settings takes a restart.
         host = {"name": "new", "host": "new.test", "path": "www", **files_in("new")}
+        start = {"dns_key_file": "kid"}
+        group = {"name": "main", "domains": ["site.test"]}
         for settings, hosts, outcome, remarks in [
             ({}, [], "active", 1),
             ({}, [], "active", 1),
-            ({"dns_key_file": "kid"}, [], "active", 1),
+            (start, [], "active", 1),
+            ({**start, "directories": [{**self.directory(), "url": "other"}]}, [], "active", 2),
+            ({**start, "certs": [{**group, "out_dir": "other"}]}, [], "active", 3),
             ({}, [host], f"tls cert file read failed: {self.folder}/new/fullchain.pem "
-                         "(No such file or directory)", 2),
+                         "(No such file or directory)", 4),
         ]:
             self.deploy(self.folder, self.tls_port, {"main": ["site.test"]}, hosts, **settings)
             self.assertEqual(self.outcome(self.submit()).message, outcome)

@@ -156,7 +156,7 @@ bool readGroups(Fields& fields, AcmeSettings& acme) {
 
 bool readAcme(Fields fields, AcmeSettings& acme) {
   if (!fields.isObject()) return fields.problem.set("field 'acme' expect object");
-  acme.written.reset(zrtValueClone(fields.object));
+  acme.written.reset(zrtValueDeepClone(fields.object));  // Reading empties the nested objects.
   if (!acme.written) return fields.problem.outOfMemory();
   if (!fields.read("enabled", acme.enabled) ||
       !fields.readSecretFile("account_key_file", acme.accountKeyFile) ||
