@@ -336,7 +336,8 @@ class Acme(ReloadTest):
 
     def test_the_servers_run_without_a_daemon_that_cannot_start(self):
         self.start_site({"main": ["site.test"]}, dns_key_file="kid")
-        self.assertIn("[cvn] acme dns_key_file expect json object\n", self.server.output)
+        self.assertIn("[cvn] acme dns_key_file expect json object; no certificate is renewed until a "
+                      "restart\n", self.server.output)
         self.presented()
 
         # To mend the settings takes a restart.

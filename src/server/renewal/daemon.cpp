@@ -199,7 +199,7 @@ void start(Config& config) {
   if (daemon && daemon->start(problem)) {
     gDaemon = daemon.release();
   } else {
-    std::printf("[cvn] %s\n", problem.text());
+    std::printf("[cvn] %s; no certificate is renewed until a restart\n", problem.text());
   }
 }
 
