@@ -366,6 +366,7 @@ class Reload(ReloadTest):
         host = {"name": "h", "host": "h", "path": "www", "devfile": "site.c"}
         api = {"name": "api", "host": "api", "devfile": "site.c"}
         web = self.service(hosts=[host, api], **self.with_tls(self.reserve_port()))
+        bare = {**web, "hosts": [{**host, "devlang": "C"}, api]}
         own = {"class": "custom", "name": "own", "devfile": "own.c", "setting": 1}
         spare = self.service("b", port=self.reserve_port())
         server = self.start_services(web, own)
@@ -373,7 +374,7 @@ class Reload(ReloadTest):
         for what, services, message in [
             ("/all", [web, own, {}], "field 'class' must be"),
             ("/all", [web, own, {**spare, "devfile": "broken.c"}], "script compile failed"),
-            ("/all", [web, own, spare, {**spare, "name": "c", "port": taken}], "listen failed"),
+            ("/all", [bare, own, spare, {**spare, "name": "c", "port": taken}], "listen failed"),
             ("/all", [web, own, {**spare, "path": "absent"}], "cannot open static root"),
             ("/all", [web, own, {"class": "tcp", "name": "t", "port": 1}], "requires devfile"),
             ("/all", [{**web, "devfile": "own.c"}, own], f"{self.folder}/own.c exports none"),
@@ -404,9 +405,12 @@ class Reload(ReloadTest):
         self.assertRegex(server.output, r"can't read \S+/cvn.json: .*\(No such file or directory\)")
         self.assertEqual((server.get("/version").body, self.said()), (b"1", ["init web 1"] * 3))
 
-        self.write_services(web, own, spare)
-        self.reload()
+        # But a host may do without a script.
+        self.write_services(bare, own, spare)
+        for _ in range(2):
+            self.reload()
         self.assertEqual(server.output.count("custom ready"), 1)
+        self.assertEqual(re.findall("host '(.*)' of .* has lost its", server.output), ["h"])
 
     def test_a_new_script_that_cannot_serve_leaves_all_to_the_old_ones(self):
         other = self.service("b", port=self.reserve_port(), devfile="b.c")

@@ -222,6 +222,7 @@ class Reload {
     }
     Topology before = publish();
     for (const Candidate& candidate : candidates_) {
+      candidate.warnOfLostGuards();
       if (!order_.server && !candidate.inherits()) continue;
       std::printf("[cvn] server reload '%s': candidate active%s; old generation draining\n",
                   candidate.generation().server.Name,

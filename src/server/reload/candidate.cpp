@@ -21,6 +21,11 @@ bool compile(CVN_HostInfo& host, Snapshot& snapshot, Problem& problem) {
   return true;
 }
 
+bool answersRequests(CVN_HostInfo* host) {
+  ScriptRef script = retainScript(host);
+  return script && script->entries.RequestProc;
+}
+
 }  // namespace
 
 Candidate::~Candidate() {
@@ -54,21 +59,24 @@ CVN_HostInfo* Candidate::predecessorOf(const CVN_HostInfo& host) const {
   return before && before->Enabled ? before : nullptr;
 }
 
+bool Candidate::losesGuard(CVN_HostInfo& host) const {
+  return host.Server->Enabled && host.Enabled && classOf(*host.Server).servesFiles &&
+         answersRequests(predecessorOf(host)) && !answersRequests(&host);
+}
+
 // One misspelt name must not give strangers the files that the running version keeps from them.
 bool Candidate::keepsGuard(CVN_HostInfo& host, Problem& problem) const {
-  if (!host.Enabled || !classOf(*host.Server).servesFiles) return true;
-  auto answers = [](const ScriptRef& script) { return script && script->entries.RequestProc; };
+  if (!host.Enabled) return true;
   CVN_HostInfo* before = predecessorOf(host);
-  ScriptRef script = retainScript(&host);
-  bool losesGuard = answers(retainScript(before)) && !answers(script);
   // A new host may need no files, as one for an API does.
-  bool expected = before ? servesProgramFolder(*before) && !losesGuard : answers(script);
+  bool expected =
+      before ? servesProgramFolder(*before) && !losesGuard(host) : answersRequests(&host);
   if (servesProgramFolder(host) && !expected) {
     return problem.set("host '%s' has no 'path' and would newly serve the folder '%s'", host.Name,
                        cvnAppPath());
   }
   // Without any script, it does as it was asked.
-  return !losesGuard || !script ||
+  return !hasScript(host) || !losesGuard(host) ||
          problem.set("host '%s' would lose its RequestProc, which may guard files: %s exports none",
                      host.Name, host.DevFile);
 }
@@ -84,6 +92,15 @@ void Candidate::publish() {
   if (inherits_) generation_->slot = std::move(predecessor_->slot);
   generation_->publish();
   published_ = true;
+}
+
+void Candidate::warnOfLostGuards() const {
+  for (CVN_HostInfo& host : hostsOf(generation_->server)) {
+    if (!losesGuard(host)) continue;
+    std::printf(
+        "[cvn] warning: host '%s' of server '%s' has lost its script: its files are open to all\n",
+        host.Name, host.Server->Name);
+  }
 }
 
 }  // namespace cvn

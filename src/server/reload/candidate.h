@@ -24,12 +24,16 @@ class Candidate {
   // Runs each host's old ServiceSwap and new ServiceInit, up to one that fails.
   [[nodiscard]] bool initialize(Problem& problem);
   void publish() REQUIRES(registry::mutex());
+  // Before the predecessor retires. Names the hosts that go on without a script.
+  void warnOfLostGuards() const;
 
   Generation& generation() const { return *generation_; }
   bool inherits() const { return inherits_; }
 
  private:
   CVN_HostInfo* predecessorOf(const CVN_HostInfo& host) const;
+  // Whether it serves files without the RequestProc that may have guarded them.
+  bool losesGuard(CVN_HostInfo& host) const;
   bool keepsGuard(CVN_HostInfo& host, Problem& problem) const;
 
   GenerationRef generation_;
