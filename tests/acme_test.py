@@ -305,7 +305,8 @@ class Acme(ReloadTest):
                         dns_key_file="old.json")
         self.server.wait_for("next check").process.kill()
         self.server.wait()
-        self.launch(program=self.folder / "cvn").wait_for(CRASHED).stop()
+        output = self.launch(program=self.folder / "cvn").wait_for(CRASHED).stop()
+        self.assertIn(", first check in 9min)\n", output)
         self.write("old.json", json.dumps({**key, "access_key_secret": DNS_SECRET}))
         self.launch(program=self.folder / "cvn").wait_for(", first check now)\n")
 
