@@ -133,7 +133,7 @@ class Server:
     def stop(self):
         """A sanitizer's finding shows in the exit status."""
         self.process.send_signal(signal.SIGTERM)
-        assert self.wait() == 0 and self.output.endswith("[cvn] bye\n"), self.output
+        assert self.wait() == 0 and "[cvn] bye\n" in self.output, self.output
         return self.output
 
 

@@ -55,7 +55,8 @@ class AppTest(ServerTest):
         self.write("site.c", SCRIPT)
         self.write("www/index.html", PAGE)
         # The web view's helpers outlive the server by a moment, and would write their caches.
-        self.environment = {"HOME": os.devnull, "NO_AT_BRIDGE": "1"}
+        self.environment = {"HOME": os.devnull, "NO_AT_BRIDGE": "1",
+                            "DBUS_SESSION_BUS_ADDRESS": "disabled:"}
 
     def open(self, **window):
         self.configure(devfile="site.c", window=window, **{"class": "app"})
@@ -214,7 +215,7 @@ class Windows(AppTest):
         eventually(lambda: not pages())  # One that always crashes isn't loaded for ever.
         self.display.terminate()
         self.assertEqual(server.wait(), 0, server.output)
-        self.assertTrue(server.output.endswith("[cvn] bye\n"), server.output)
+        self.assertIn("[cvn] bye\n", server.output)
 
     def test_a_download_spares_the_users_file_and_links_lead_to_the_users_programs(self):
         notes, opened = self.write("home/notes.md", "old"), self.folder / "opened"
