@@ -64,7 +64,9 @@ bool SingleInstance::claim(uint32_t name, uint64_t patience, PathBuffer& answer)
     }
     if (isOver(deadline)) return false;
   }
-  return true;  // One of us refuses only until it listens.
+  // One of our own refuses only in the moment between its bind() and listen(). This is a stranger,
+  // who must not keep the app from starting.
+  return true;
 }
 
 bool SingleInstance::takeWakeUp(const char* answer) {
