@@ -295,21 +295,28 @@ class Windows(AppTest):
 
     def test_what_a_page_stores_survives_ctrl_c(self):
         self.write("www/index.html", """<script>
-          const had = localStorage.visited;
+          fetch(`/had-${localStorage.visited}-${document.cookie}`);
           localStorage.visited = "yes";
-          fetch("/had-" + had);
+          document.cookie = "secret=known; max-age=100";
         </script>""")
-        self.environment["XDG_DATA_HOME"] = str(self.folder / "data")
+        data = self.folder / "data"
+        self.environment["XDG_DATA_HOME"] = str(data)
         config = self.configure(devfile="site.c", **{"class": "app"})
 
-        def visit():
-            server = self.launch(config, program=self.program, env=self.environment,
+        def visit(program):
+            server = self.launch(config, program=program, env=self.environment,
                                  start_new_session=True).wait_for("asked for /had-")
             os.killpg(server.process.pid, signal.SIGINT)  # The web view's helpers get it, too.
             self.assertEqual(server.wait(), 0, server.output)
-            return "/had-yes" in server.output
+            return server.output
 
-        eventually(visit)  # Those helpers may still be writing when the next one starts.
+        # Those helpers may still be writing when the next one starts.
+        eventually(lambda: "/had-yes-secret=known " in visit(self.program))
+        # To another app of that name they would be sent whatever its port is.
+        (self.folder / "other").mkdir()
+        self.assertNotIn("secret", visit(shutil.copy(self.program, self.folder / "other")))
+        modes = [file.parent.stat().st_mode & 0o777 for file in data.rglob("cookies.sqlite")]
+        self.assertEqual(modes, [0o700, 0o700])
 
     def test_a_second_start_brings_back_a_hidden_window(self):
         self.environment["CVN_APP_AUTOCLOSE_MS"] = "1"

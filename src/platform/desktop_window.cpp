@@ -1,10 +1,13 @@
 #include <signal.h>
 
+#include <cstdio>
 #include <string_view>
 #include <utility>
 
 #include "platform/desktop.h"
 #include "platform/desktop_library.h"
+#include "platform/file.h"
+#include "platform/locations.h"
 
 namespace zrt::platform::desktop {
 namespace {
@@ -48,9 +51,26 @@ void* openNewWindow(void*, void* navigation, void*) {
   return nullptr;
 }
 
+// The web view keeps what pages store, but cookies only where it is told. They know no port, so
+// each executable has its own, in a folder that only the user can read.
+void keepCookies() {
+  constexpr int kSqlite = 1;
+  PathBuffer file;
+  std::snprintf(file, sizeof file, "%s/%s/cookies-%08x/cookies.sqlite",
+                call<const char*>("g_get_user_data_dir"), call<const char*>("g_get_prgname"),
+                call<unsigned>("g_str_hash", executablePath()));
+  void* folder = call<void*>("g_path_get_dirname", file);
+  if (call<int>("g_mkdir_with_parents", folder, 0700) == 0) {
+    call("webkit_cookie_manager_set_persistent_storage",
+         call<void*>("webkit_web_context_get_cookie_manager", gLastingContext), file, kSqlite);
+  }
+  call("g_free", folder);
+}
+
 }  // namespace
 
 bool Window::create(const char* title, const PageRights& rights, const Events& events) {
+  if (rights.lastingStorage) keepCookies();
   view_ = call<void*>("webkit_web_view_new_with_context",
                       rights.lastingStorage ? gLastingContext : gPassingContext);
   if (!view_) return false;
