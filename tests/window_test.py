@@ -1,12 +1,15 @@
 """The windows of app servers, on a display of their own."""
+import ctypes
 import os
 import shutil
 import signal
+import socket
+import struct
 import subprocess
 import time
 import unittest
 
-from harness import BUILD, PLAIN, ServerTest, eventually, request
+from harness import BUILD, PATIENCE, PLAIN, ServerTest, eventually, request
 
 SCRIPT = """#include <cvnbase.h>
 #include <cvn_webview.h>
@@ -169,6 +172,20 @@ class Windows(AppTest):
     def click(self, title, height):
         self.visible(title, "mousemove", "--window", "%1", "50", height, "click", "1")
 
+    def close(self, title):
+        """As a window manager does when the user asks for it."""
+        x11 = ctypes.CDLL("libX11.so.6")
+        x11.XOpenDisplay.restype = ctypes.c_void_p
+        display = ctypes.c_void_p(x11.XOpenDisplay(self.environment["DISPLAY"].encode()))
+        protocols, wish = [x11.XInternAtom(display, name, 0)
+                           for name in (b"WM_PROTOCOLS", b"WM_DELETE_WINDOW")]
+        for window in map(int, self.visible(title)):
+            message = struct.pack("iLiPLLi20l", 33, 0, 0, 0, window, protocols, 32, wish,
+                                  *[0] * 19)
+            x11.XSendEvent(display, ctypes.c_ulong(window), 0, 0, message)
+        x11.XCloseDisplay(display)
+        eventually(lambda: not self.visible(title))
+
     def test_the_page_calls_back_and_the_window_keeps_its_place(self):
         self.stop(self.open(width=400, height=300).wait_for("asked for /size/400x300/de-DE by 1200"))
         state = self.write("window-state-web.txt", "9000,0,500,350,0\n")
@@ -248,6 +265,36 @@ class Windows(AppTest):
         self.assertIn("lost.md' failed: Not Found", server.output)
         self.assertFalse(notes.with_name("lost.md").exists())
         self.stop(server)
+
+    def test_downloads_outlive_their_window(self):
+        """One that succeeds and one that fails. The app is started again between them."""
+        remote = self.enterContext(socket.create_server(("127.0.0.1", 0)))
+        remote.settimeout(PATIENCE)
+        self.write("www/index.html",
+                   f"<script>location = 'http://127.0.0.1:{remote.getsockname()[1]}'</script>")
+        saved = self.write("home/user-dirs.dirs", f'XDG_DOWNLOAD_DIR="{self.folder}/home"').parent
+        self.environment["XDG_CONFIG_HOME"] = str(saved)
+        server = self.open(title="Notes")
+        again = [self.program, self.folder / "cvn.json"]
+
+        downloads, half = [], 1000 * b"data"
+        for name in "whole", "broken":
+            if downloads:
+                subprocess.run(again, env=self.environment, capture_output=True, check=True,
+                               timeout=PATIENCE)
+            download = self.enterContext(remote.accept()[0])
+            download.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 8000\r\nContent-Disposition: "
+                             b"attachment; filename=%s\r\n\r\n" % name.encode() + half)
+            downloads.append(download)
+            eventually((saved / name).exists)
+            self.close("Notes")
+        downloads[0].sendall(half)
+        downloads[1].shutdown(socket.SHUT_RDWR)
+        eventually(lambda: self.visible("cvn"))  # The message.
+        self.close("cvn")
+        self.assertEqual(server.wait(), 0, server.output)
+        self.assertEqual((saved / "whole").read_bytes(), 2 * half)
+        self.assertFalse((saved / "broken").exists())
 
     def test_a_page_gets_what_is_dropped_on_it_and_stays(self):
         self.write("www/index.html", DROPPING)

@@ -43,6 +43,14 @@ struct Source {
 };
 
 DownloadHandlers gDownloadHandlers;
+int gDownloads, gWarnings;  // Those that there are.
+
+// A download's object goes when its file is whole, or when that has failed, in whatever way.
+void count(void* object, int& number) {
+  auto gone = +[](int* number, void*) { --*number; };
+  call("g_object_weak_ref", object, gone, &number);
+  ++number;
+}
 
 void startDownload(void*, void* download, void*) {
   auto choosePlace = [](void* download, const char* name, void*) -> int {
@@ -55,6 +63,7 @@ void startDownload(void*, void* download, void*) {
   };
   connect(download, "decide-destination", choosePlace, nullptr);
   connect(download, "failed", failed, nullptr);
+  count(download, gDownloads);
 }
 
 // The web view would take them from the process's locale, which is "C".
@@ -123,11 +132,12 @@ void Download::showWarning(const char* text) const {
       dlsym(gLibrary, "gtk_message_dialog_new"));
   void* owner = view ? call<void*>("gtk_widget_get_toplevel", view) : nullptr;
   void* window = create(owner, kClosesWithParent, kWarning, kOkButton, "%s", text);
-  if (owner) {
-    call("gtk_window_set_title", window, call<const char*>("gtk_window_get_title", owner));
-  }
+  call("gtk_window_set_title", window,
+       owner ? call<const char*>("gtk_window_get_title", owner)
+             : call<const char*>("g_get_prgname"));
   auto answered = [](void* window, int, void*) { call("gtk_widget_destroy", window); };
   connect(window, "response", answered, nullptr);
+  count(window, gWarnings);
   call("gtk_widget_show", window);
 }
 
@@ -177,6 +187,9 @@ void run() {
 }
 
 bool displayLost() { return gDisplayLost; }
+
+bool isSaving() { return gDownloads > 0; }
+bool isWarning() { return gWarnings > 0; }
 
 void quit() { call("gtk_main_quit"); }
 

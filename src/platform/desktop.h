@@ -42,6 +42,9 @@ void setPassingStorage(const char* folder);
 // stop, and this never returns.
 void run();
 void quit();
+// Whether there are downloads, and warnings of them. Both outlive the windows, not the process.
+bool isSaving();
+bool isWarning();
 // From any thread.
 bool displayLost();
 

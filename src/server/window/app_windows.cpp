@@ -246,7 +246,16 @@ void AppWindows::onClose(App& app) {
   savePlacement(app.window, app.server.Name);
   if (app.settings.hides) return app.window.hide();
   app.window.destroy();
-  if (--stoppingWindows_ == 0) platform::requestStop();
+  if (--stoppingWindows_ > 0) return;
+  forEachWindow([](App& app) { app.window.destroy(); });
+  savingEnds_ = zrtDeadlineAfter(kPatience);
+  stopOnceSaved();
+}
+
+void AppWindows::stopOnceSaved() {
+  if (!savingEnds_) return;  // The user has started the app again.
+  bool waits = desktop::isWarning() || (desktop::isSaving() && !zrtDeadlineExpired(savingEnds_));
+  waits ? post<&AppWindows::stopOnceSaved>(100) : platform::requestStop();
 }
 
 // Once, since a page may end its process each time. After that the user has to ask for it.
@@ -286,6 +295,10 @@ void AppWindows::loadFailure() {
 
 void AppWindows::wake() {
   if (!instance_.takeWakeUp(configPath_)) return;
+  if (std::exchange(savingEnds_, 0)) {
+    for (App& app : apps_) create(app);
+    loadSites();
+  }
   forEachWindow([](App& app) {
     if (app.isDead) loadSite(app);
     app.window.present();

@@ -63,6 +63,7 @@ class AppWindows {
   Stage begin();
   void create(App& app);
   void onClose(App& app);
+  void stopOnceSaved();
   static void onPageLost(App& app);
   void forEachWindow(auto visit);
   static void loadSite(App& app);
@@ -82,6 +83,8 @@ class AppWindows {
   zrt::Handle<zthread, zrtThreadDestroy> thread_;
   std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.
   Stage stage_ = Stage::kStarting;           // The main thread's.
+  // The windows' thread's: 0, or until when downloads may go on after the user has closed the app.
+  zdeadline savingEnds_ = 0;
 
   zrt::Mutex mutex_;
   zrt::Condition begun_;
