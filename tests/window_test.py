@@ -382,7 +382,7 @@ class Windows(AppTest):
     def test_a_start_while_the_app_is_saving_opens_its_window_afterwards(self):
         self.start_thrice()
 
-    def test_a_failed_start_keeps_its_window_open(self):
+    def test_a_failed_start_keeps_its_window_open_until_the_next(self):
         self.write("site.c", "int broken = ;")
         for close in ["stop", "hide"]:
             server = self.open(title="Notes", close=close).wait_for("assemble failed")
@@ -390,6 +390,12 @@ class Windows(AppTest):
             time.sleep(0.2)
             self.assertIsNone(server.process.poll())
             self.stop(server, 1)
+
+        failed = self.open().wait_for("assemble failed")
+        failed.log = failed.log.rename(self.folder / "failed.log")
+        self.write("site.c", SCRIPT)
+        self.stop(self.open().wait_for("asked for /size/"))
+        self.assertEqual(failed.wait(), 1)
 
 
 unittest.main()

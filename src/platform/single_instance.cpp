@@ -72,7 +72,7 @@ bool SingleInstance::claim(uint32_t name, uint64_t patience, PathBuffer& answer)
 bool SingleInstance::takeWakeUp(const char* answer) {
   Descriptor other(accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
   if (!isOwnUser(other) || stopRequested()) return false;
-  return send(other.get(), answer, std::strlen(answer), MSG_DONTWAIT | MSG_NOSIGNAL) > 0;
+  return send(other.get(), answer, std::strlen(answer), MSG_DONTWAIT | MSG_NOSIGNAL) >= 0;
 }
 
 bool SingleInstance::awaitWakeUp(const char* answer) {

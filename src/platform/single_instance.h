@@ -21,7 +21,8 @@ class SingleInstance {
 
   // Readable when somebody has tried to wake us. Negative if the name could not be taken.
   int descriptor() const { return socket_.get(); }
-  // Takes and answers one such attempt, and says whether it counts.
+  // Takes and answers one such attempt, and says whether it counts. An empty answer has the other
+  // process wait until this one has ended.
   bool takeWakeUp(const char* answer);
   // Sleeps until one counts. False if the name could not be taken.
   bool awaitWakeUp(const char* answer);

@@ -142,6 +142,7 @@ void AppWindows::showSites() {
 
 void AppWindows::showFailure(const Wording& message, cstr reason) {
   if (stage_ != Stage::kShowing) return;
+  hasFailed_ = true;
   failurePage_ = failurePage(message, reason, desktop::userReadsChinese());
   if (!failurePage_) return;
   ++stoppingWindows_;  // Until loadFailure() has counted them.
@@ -294,7 +295,10 @@ void AppWindows::loadFailure() {
 }
 
 void AppWindows::wake() {
-  if (!instance_.takeWakeUp(configPath_)) return;
+  // The user may have mended the cause of a failure, so the new process is to try for itself.
+  bool givesWay = hasFailed_;
+  if (!instance_.takeWakeUp(givesWay ? "" : configPath_)) return;
+  if (givesWay) return platform::requestStop();
   if (std::exchange(savingEnds_, 0)) {
     for (App& app : apps_) create(app);
     loadSites();
