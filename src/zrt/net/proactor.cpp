@@ -164,9 +164,9 @@ int Proactor::poll(uint64 timeout) {
 
 void Proactor::collect() {
   size_t count = std::exchange(found_, 0);
-  // What had arrived before a poll in the middle of a turn still belongs to that turn. Behind it
-  // come the worker's posts, and one of them may be a stop, which drops requests that nobody has
-  // answered.
+  // This counts what is left of a turn. A poll in the middle of one adds nothing to it, so that the
+  // worker's posts and timers get theirs. But what had arrived before still comes first: one of the
+  // posts may be a stop, which drops requests that nobody has answered.
   size_t left = 0;
   for (Operation* each = needsPoll() ? nullptr : ready_.front(); each; each = ready_.next(each)) {
     left++;

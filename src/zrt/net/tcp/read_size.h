@@ -1,8 +1,10 @@
 // How much a stream that reads in bulk receives at once.
 //
 // The reads grow while the peer fills them. But as long as their owner is busy with one, the worker
-// serves nobody else, so they shrink when that takes long. Not so if the owner needs as long for
-// less: one who commits once for all that it has got would only have to do so more often.
+// serves nobody else. So one that takes long is followed by a smaller one, as a probe. If the owner
+// is done with that sooner, it needs time for each line: the reads shrink until one is quick, and
+// from then on they grow and shrink in turn. If it needs as long, it commits once for all that it
+// has got, and would only have to do so more often: it gets large reads until the next probe.
 #pragma once
 
 #include <algorithm>
@@ -23,7 +25,7 @@ class ReadSize {
   // After a read that has kept the owner busy for so many microseconds.
   void adapt(size_t received, uint64 time) {
     compareWithLast({received, time});
-    // One that was smaller than usual is left at that, since it may have been a single message.
+    // No probe follows one that was smaller than usual, since it may have been a single message.
     if (time > kLong && spared_ == 0 && received >= usual_) {
       size_ = std::max<size_t>(received / 4, 1);
     } else if (received >= size_) {
@@ -39,13 +41,11 @@ class ReadSize {
     uint64 time;
   };
 
-  // Two long reads of different sizes tell whether smaller ones are of any use.
+  // A long read and the next, if their sizes differ, tell whether smaller ones are of any use.
   void compareWithLast(Read now) {
     Read last = std::exchange(last_, now);
     auto [less, more] = std::ranges::minmax(last, now, {}, &Read::size);
-    if (last.time <= kLong) {
-      spared_ = 0;
-    } else if (more.size >= 2 * less.size) {
+    if (last.time > kLong && more.size >= 2 * less.size) {
       spared_ = 2 * more.time > 3 * less.time ? 0 : kSpared;
     } else if (spared_) {
       spared_--;
@@ -57,7 +57,7 @@ class ReadSize {
 
   size_t usual_, size_;
   Read last_ = {};
-  int spared_ = 0;  // As smaller reads were of no use, so many may take long before the next try.
+  int spared_ = 0;  // As smaller reads were of no use, so many pass before the next probe.
 };
 
 }  // namespace zrt::net
