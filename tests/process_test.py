@@ -325,6 +325,11 @@ class Process(ServerTest):
                   zrtThreadCreate(awaitLine, NULL, 0);
                   zrtNetEnginePin(host->Server->Engine); /* As any open stream does. */
                   {cause};
+                }}
+                void ServiceUnit(CVN_HostInfo* host) {{
+                  zdeadline end = zrtDeadlineAfter(100000000); /* More than the last minute. */
+                  while (!zrtDeadlineExpired(end)) zrtSleep(1);
+                  puts("saved");
                 }}""",
             )
             environment = {**os.environ, "LD_PRELOAD": library}
@@ -332,7 +337,7 @@ class Process(ServerTest):
                                  stdin=subprocess.PIPE)
             self.addCleanup(server.process.stdin.close)
             self.assertEqual(server.wait(), status, server.output)
-            self.assertIn("doesn't close: ending without it\n", server.output)
+            self.assertRegex(server.output, "(?s)saved\n.*doesn't close: ending without it\n")
 
 
 unittest.main()

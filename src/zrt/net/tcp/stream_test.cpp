@@ -182,14 +182,17 @@ TEST_F(Stream, ReceivesKeepToReadSizeUnlessADriverReadsInBulk) {
 TEST_F(Stream, OneWhoseInputNeverPausesLetsOthersHaveTheirTurn) {
   znetstream* other = nullptr;
   Peer otherPeer;
-  int reads = 0;
+  int reads = 0, waiting = 2;  // Another stream, and a post.
   size_t readMeanwhile = 0;
-  bool served = false;
   log.onRead = [&](znetstream* reader, znetbuf* input) {
     if (reader == other) {
-      served = zrtNetStreamClose(other);
-    } else if (!served) {
-      if (++reads == 2) otherPeer.send("x");
+      waiting -= zrtNetStreamClose(other);
+    } else if (waiting) {
+      if (++reads == 2) {
+        otherPeer.send("x");
+        auto leave = [](znetworker*, ptr count) { --*static_cast<int*>(count); };
+        zrtNetEnginePost(engine, 0, leave, &waiting);
+      }
       if (reads > 2) readMeanwhile += input->Size;
       zrtSleepUs(20 * input->Size);
     }
