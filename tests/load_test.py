@@ -63,6 +63,10 @@ class Load(ServerTest):
     def test_a_script_that_hangs_keeps_nobody_out_and_does_not_outlive_a_stop(self):
         self.write("www/small", "small")
         server = self.start(devfile=PROBE)
+        # A worker that is still busy with its start would pass the client on.
+        threads = Path(f"/proc/{server.process.pid}/task")
+        eventually(lambda: all("(sleeping)" in (each / "status").read_text()
+                               for each in threads.iterdir()))
         hanging = server.connect().send(request("/hang"))
         server.wait_for("hanging")
         time.sleep(0.1)  # Clients who come with it may have been given to the same worker.
@@ -115,6 +119,8 @@ class Load(ServerTest):
         self.assertEqual(server.get("/small").body, b"small")
 
     def test_a_second_signal_ends_the_process_at_once(self):
+        # Under nohup, the server would go on ignoring it.
+        self.addCleanup(signal.signal, signal.SIGHUP, signal.signal(signal.SIGHUP, signal.SIG_DFL))
         self.write("www/big", bytes(30_000_000))
         server = self.start()
         deaf = server.connect(receive_buffer=4096).send(request("/big"))

@@ -46,6 +46,8 @@ class Process(ServerTest):
         )
 
     def test_a_script_that_watches_a_signal_gets_it_in_place_of_the_server(self):
+        # Under nohup, the server would go on ignoring it.
+        self.addCleanup(signal.signal, signal.SIGHUP, signal.signal(signal.SIGHUP, signal.SIG_DFL))
         self.write("watch.c", SCRIPT_HEAD + """
             static void hangUp(zsignalwatch* watch, const zsignalevent* event, ptr data) {
               zprocessresult result;
