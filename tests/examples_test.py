@@ -323,8 +323,10 @@ class Examples(ReloadTest):
             answer = member.read()
             self.assertTrue(answer.body == expected, target)
             self.assertEqual(answer.fields["Cache-Control"], "no-store", target)
-        member.send(request("/members/list", fields=f"Host: b.test\r\n{second}"))
-        self.assertEqual(member.read().status, 303, "a member of one club is in another")
+        # A member of one club is a stranger to another.
+        for host, target, other in [("a", "/", "/members/"), ("b.test", "/members/list", "/")]:
+            member.send(request(target, fields=f"Host: {host}\r\n{second}"))
+            self.assertEqual(member.read().fields["Location"], other)
 
         with self.open_members() as database:
             stored = "".join(database.iterdump())

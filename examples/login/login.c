@@ -204,6 +204,7 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
     if (pathIs(request, "/login") || pathIs(request, "/register")) return enterLater(request);
     if (pathIs(request, "/logout")) return endSession(request);
   }
+  if (pathIs(request, "/") && memberOf(request) > 0) return redirect(request, "/members/");
   if (!pathIsIn(request, "/members")) return CVN_FALLBACK; /* to the files in www */
   int64 member = memberOf(request);
   if (member <= 0) return member ? fail(request) : redirect(request, "/");
