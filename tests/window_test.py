@@ -208,10 +208,12 @@ class Windows(AppTest):
         installed.chmod(0o555)
         self.addCleanup(installed.chmod, 0o755)
         self.environment.update(XDG_STATE_HOME=str(state), CVN_APP_AUTOCLOSE_MS="1")
-        server = self.launch(self.configure(**{"class": "app"}), program=program,
+        tool = {"class": "app", "name": "tool", "path": "www", "window": {"close": "hide"}}
+        server = self.launch(self.configure(others=[tool], **{"class": "app"}), program=program,
                              env=self.environment, user=65534 if os.geteuid() == 0 else None)
         self.assertEqual(server.wait(), 0, server.output)
-        self.assertTrue((state / "cvn/window-state-web.txt").exists())
+        self.assertEqual({file.name for file in (state / "cvn").iterdir()},
+                         {"window-state-web.txt", "window-state-tool.txt"})
 
     def test_the_page_survives_its_process_and_the_script_the_display(self):
         server = self.open().wait_for("asked for /size/")

@@ -248,7 +248,6 @@ void AppWindows::onClose(App& app) {
   if (app.settings.hides) return app.window.hide();
   app.window.destroy();
   if (--stoppingWindows_ > 0) return;
-  forEachWindow([](App& app) { app.window.destroy(); });
   savingEnds_ = zrtDeadlineAfter(kPatience);
   stopOnceSaved();
 }
@@ -256,7 +255,9 @@ void AppWindows::onClose(App& app) {
 void AppWindows::stopOnceSaved() {
   if (!savingEnds_) return;  // The user has started the app again.
   bool waits = desktop::isWarning() || (desktop::isSaving() && !zrtDeadlineExpired(savingEnds_));
-  waits ? post<&AppWindows::stopOnceSaved>(100) : platform::requestStop();
+  if (!waits) return platform::requestStop();
+  forEachWindow([](App& app) { app.window.destroy(); });  // Those that hide.
+  post<&AppWindows::stopOnceSaved>(100);
 }
 
 // Once, since a page may end its process each time. After that the user has to ask for it.
