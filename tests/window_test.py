@@ -180,6 +180,7 @@ class Windows(AppTest):
         protocols, wish = [x11.XInternAtom(display, name, 0)
                            for name in (b"WM_PROTOCOLS", b"WM_DELETE_WINDOW")]
         for window in map(int, self.visible(title)):
+            # An XClientMessageEvent, with the room of an XEvent.
             message = struct.pack("iLiPLLi20l", 33, 0, 0, 0, window, protocols, 32, wish,
                                   *[0] * 19)
             x11.XSendEvent(display, ctypes.c_ulong(window), 0, 0, message)

@@ -43,10 +43,11 @@ struct Source {
 };
 
 DownloadHandlers gDownloadHandlers;
-int gDownloads, gWarnings;  // Those that there are.
+int gDownloads, gWarnings;  // How many there are now.
 
-// A download's object goes when its file is whole, or when that has failed, in whatever way.
-void count(void* object, int& number) {
+// For as long as the object lives. A download's goes when the file is whole, or when that has
+// failed, in whatever way.
+void countIn(int& number, void* object) {
   auto gone = +[](int* number, void*) { --*number; };
   call("g_object_weak_ref", object, gone, &number);
   ++number;
@@ -63,7 +64,7 @@ void startDownload(void*, void* download, void*) {
   };
   connect(download, "decide-destination", choosePlace, nullptr);
   connect(download, "failed", failed, nullptr);
-  count(download, gDownloads);
+  countIn(gDownloads, download);
 }
 
 // The web view would take them from the process's locale, which is "C".
@@ -137,7 +138,7 @@ void Download::showWarning(const char* text) const {
              : call<const char*>("g_get_prgname"));
   auto answered = [](void* window, int, void*) { call("gtk_widget_destroy", window); };
   connect(window, "response", answered, nullptr);
-  count(window, gWarnings);
+  countIn(gWarnings, window);
   call("gtk_widget_show", window);
 }
 

@@ -83,7 +83,7 @@ class AppWindows {
   zrt::Handle<zthread, zrtThreadDestroy> thread_;
   std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.
   Stage stage_ = Stage::kStarting;           // The main thread's.
-  std::atomic<bool> hasFailed_ = false;
+  std::atomic<bool> hasFailed_ = false;      // The windows only show why nothing is served.
   // The windows' thread's: 0, or until when downloads may go on after the user has closed the app.
   zdeadline savingEnds_ = 0;
 
