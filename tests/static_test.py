@@ -1,6 +1,7 @@
 """Files, and the files that must never be served."""
 import os
 import random
+import re
 import resource
 import shutil
 import socket
@@ -116,6 +117,23 @@ class Static(ServerTest):
         self.assertNotIn("absent", server.output)
         lines = server.output.count(f"the server may not read {self.folder}/www/private\n")
         self.assertIn(lines, range(1, 50))
+
+    def test_no_file_is_served_for_want_of_a_path_if_the_executable_lies_in_the_root_folder(self):
+        """As in many containers, where that would be all files."""
+        if subprocess.run(["unshare", "-rm", "true"]).returncode:
+            self.skipTest("namespaces are not allowed here")
+        libraries = subprocess.run(["ldd", BUILD / "cvn"], capture_output=True, text=True).stdout
+        for file in [BUILD / "cvn", *re.findall(r"/\S+", libraries)]:
+            copy = self.folder / ("cvn" if file == BUILD / "cvn" else file[1:])
+            copy.parent.mkdir(parents=True, exist_ok=True)
+            shutil.copy(file, copy)
+        self.write("secret", "secret")
+        (self.folder / "proc").mkdir()
+        self.configure(path="")
+        inside = "mount --rbind /proc $0/proc && exec chroot $0 /cvn"
+        server = self.launch("-rm", "sh", "-c", inside, self.folder, program="unshare")
+        server.wait_for("[cvn] running")
+        self.assertEqual(server.get("/secret").status, 404)
 
     def test_settings(self):
         for name in [".well-known/a", "index.html", "second.txt", "errors/missing"]:

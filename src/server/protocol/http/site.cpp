@@ -127,6 +127,13 @@ bool Site::openRoot(Problem& problem) {
   cstr directory = host->Path;
   if (isBlank(directory)) {
     directory = cvnAppPath();
+    if (std::string_view(directory) == "/") {  // As in many containers.
+      std::printf(
+          "[cvn] warning: http host '%s' has no 'path', so it serves no files: the executable's "
+          "folder is '/'\n",
+          host->Name);
+      return true;
+    }
     std::printf("[cvn] warning: http host '%s' has no 'path', so it serves the folder '%s'\n",
                 host->Name, directory);
   }
