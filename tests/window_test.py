@@ -179,7 +179,7 @@ class Windows(AppTest):
         display = ctypes.c_void_p(x11.XOpenDisplay(self.environment["DISPLAY"].encode()))
         protocols, wish = [x11.XInternAtom(display, name, 0)
                            for name in (b"WM_PROTOCOLS", b"WM_DELETE_WINDOW")]
-        for window in map(int, self.visible(title)):
+        for window in map(int, eventually(lambda: self.visible(title))):
             # An XClientMessageEvent, with the room of an XEvent.
             message = struct.pack("iLiPLLi20l", 33, 0, 0, 0, window, protocols, 32, wish,
                                   *[0] * 19)
@@ -270,7 +270,8 @@ class Windows(AppTest):
         self.stop(server)
 
     def test_downloads_outlive_their_window(self):
-        """One that succeeds and one that fails. The app is started again between them."""
+        """One that succeeds and one that fails. The app is started again between them, and after them
+        told to stop in the middle of a third."""
         remote = self.enterContext(socket.create_server(("127.0.0.1", 0)))
         remote.settimeout(PATIENCE)
         self.write("www/index.html",
@@ -281,23 +282,35 @@ class Windows(AppTest):
         again = [self.program, self.folder / "cvn.json"]
 
         downloads, half = [], 1000 * b"data"
-        for name in "whole", "broken":
-            if downloads:
-                subprocess.run(again, env=self.environment, capture_output=True, check=True,
-                               timeout=PATIENCE)
+
+        def begin(name):
             download = self.enterContext(remote.accept()[0])
             download.sendall(b"HTTP/1.1 200 OK\r\nContent-Length: 8000\r\nContent-Disposition: "
                              b"attachment; filename=%s\r\n\r\n" % name.encode() + half)
             downloads.append(download)
             eventually((saved / name).exists)
+
+        for name in "whole", "broken":
+            if downloads:
+                subprocess.run(again, env=self.environment, capture_output=True, check=True,
+                               timeout=PATIENCE)
+            begin(name)
             self.close("Notes")
         downloads[0].sendall(half)
         downloads[1].shutdown(socket.SHUT_RDWR)
-        eventually(lambda: self.visible("cvn"))  # The message.
-        self.close("cvn")
+        self.close("cvn")  # The message.
         self.assertEqual(server.wait(), 0, server.output)
         self.assertEqual((saved / "whole").read_bytes(), 2 * half)
         self.assertFalse((saved / "broken").exists())
+
+        server = self.open()
+        begin("last")
+        server.process.terminate()
+        with self.assertRaises(subprocess.TimeoutExpired):
+            server.process.wait(0.5)
+        downloads[2].sendall(half)
+        self.assertEqual(server.wait(), 0, server.output)
+        self.assertEqual((saved / "last").read_bytes(), 2 * half)
 
     def test_a_page_gets_what_is_dropped_on_it_and_stays(self):
         self.write("www/index.html", DROPPING)

@@ -44,6 +44,7 @@ struct Source {
 
 DownloadHandlers gDownloadHandlers;
 int gDownloads, gWarnings;  // How many there are now.
+bool gHasReceived;
 
 // For as long as the object lives. A download's goes when the file is whole, or when that has
 // failed, in whatever way.
@@ -64,6 +65,8 @@ void startDownload(void*, void* download, void*) {
   };
   connect(download, "decide-destination", choosePlace, nullptr);
   connect(download, "failed", failed, nullptr);
+  auto received = [](void*, uint64_t, void*) { gHasReceived = true; };
+  connect(download, "received-data", received, nullptr);
   countIn(gDownloads, download);
 }
 
@@ -191,6 +194,7 @@ bool displayLost() { return gDisplayLost; }
 
 bool isSaving() { return gDownloads > 0; }
 bool isWarning() { return gWarnings > 0; }
+bool hasReceived() { return std::exchange(gHasReceived, false); }
 
 void quit() { call("gtk_main_quit"); }
 

@@ -45,6 +45,8 @@ void quit();
 // Whether there are downloads, and warnings of them. Both outlive the windows, not the process.
 bool isSaving();
 bool isWarning();
+// Whether anything has arrived for a download since the last call.
+bool hasReceived();
 // From any thread.
 bool displayLost();
 

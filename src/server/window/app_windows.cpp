@@ -254,6 +254,7 @@ void AppWindows::onClose(App& app) {
 
 void AppWindows::stopOnceSaved() {
   if (!savingEnds_) return;  // The user has started the app again.
+  if (desktop::hasReceived()) savingEnds_ = zrtDeadlineAfter(kPatience);
   bool waits = desktop::isWarning() || (desktop::isSaving() && !zrtDeadlineExpired(savingEnds_));
   if (!waits) return platform::requestStop();
   forEachWindow([](App& app) { app.window.destroy(); });  // Those that hide.
@@ -316,6 +317,8 @@ void AppWindows::requestCloses() {
 
 void AppWindows::destroyAll() {
   forEachWindow([](App& app) { app.window.destroy(); });
+  // The servers still send what was asked for, as when a page has a button to quit.
+  if (desktop::isSaving()) return post<&AppWindows::destroyAll>(100);
   desktop::quit();
 }
 
