@@ -70,7 +70,9 @@ class Examples(ReloadTest):
 
     def test_the_guestbook_keeps_its_notes_and_pushes_them(self):
         port = self.reserve_port()
-        server = self.copy("site", **self.with_tls(port)).serve()
+        other = {"name": "other", "host": "b.test", "path": "www", "devfile": "site.c",
+                 "database": ".other.db"}
+        server = self.copy("site", hosts=[other], **self.with_tls(port)).serve()
         with contextlib.closing(sqlite3.connect(self.site / ".guestbook.db")) as database:
             database.execute("CREATE TRIGGER refuse BEFORE INSERT ON notes "
                              "WHEN new.text = 'unsaved' BEGIN SELECT RAISE(ABORT, ''); END")
@@ -91,6 +93,7 @@ class Examples(ReloadTest):
             self.assertEqual(server.connect().send(note).read().status, status)
         for page in pages:
             self.assertEqual(json.loads(page.receive())[0]["text"], "<café> au lait")
+        self.assertEqual(server.get("/api/notes", "b.test").body, b"[]")
         server.stop()
 
         packed = self.folder / "packed/guestbook"

@@ -202,8 +202,9 @@ static bool openDatabase(const char* path, sqlite3** database) {
 
 /* Beside the executable, under a name that begins with a dot, which is never served. */
 static void openDatabases(CVN_HostInfo* host) {
-  zstrview name = TEXT(".site.db"); /* unless cvn.json names another */
+  zstrview name = TEXT(".site.db"); /* unless cvn.json names another, for the server or this host */
   zrtValueGetString(zrtValueObjectGet(host->Server->Custom, TEXT("database")), &name);
+  zrtValueGetString(zrtValueObjectGet(host->Custom, TEXT("database")), &name);
   char* path = zrtPathJoin(cvnAppPath(), name.Data);
   for (uint32 i = 0; i <= zrtNetEngineWorkerCount(host->Server->Engine); ++i) {
     if (openDatabase(path, &databases[i])) continue;
@@ -219,6 +220,7 @@ void ServiceInit(CVN_HostInfo* host) {
   openDatabases(host);
   /* A stop waits for the notes that have come. On a slow disk, 200 take some seconds. */
   writer = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 1, .QueueLimit = 200});
+  if (!writer) cvnInitFail(host, "no thread: %s", zrtErrorMessage(zrtGetError()));
   routes = zrtPatternCompileMany(kRoutes, sizeof kRoutes / sizeof *kRoutes);
 
   zvalue* handedOver = cvnSwapTake(host);
