@@ -272,7 +272,7 @@ class Examples(ReloadTest):
         return Client(self.port).send(request(target, "POST", fields) + body).read()
 
     def open_members(self):
-        return contextlib.closing(sqlite3.connect(self.site / ".login.db", isolation_level=None))
+        return contextlib.closing(sqlite3.connect(self.site / ".www.db", isolation_level=None))
 
     def test_members_who_are_removed_are_many_or_cannot_be_stored(self):
         self.copy("login").serve()
@@ -298,7 +298,7 @@ class Examples(ReloadTest):
             self.assertEqual(self.ask_login("/login", bob).status, 500)
 
     def test_members_register_log_in_and_show_a_picture(self):
-        other = {"name": "other", "host": "b.test", "path": "other/www", "devfile": "login.c"}
+        other = {"name": "other", "host": "b.test", "path": "other", "devfile": "login.c"}
         server = self.copy("login", hosts=[other]).serve()
         send = self.ask_login
         ada = b"name=Ad%C3%A0&password=open+%26+shut"
@@ -307,12 +307,12 @@ class Examples(ReloadTest):
         first = send("/register", ada, "Origin: http://a.test\r\n").fields["Set-Cookie"]
         self.assertNotIn("Secure", first)
         for again in [ada, ada.replace(b"Ad", b"+ad").replace(b"&", b"+&")]:
-            self.assertEqual(send("/register", again).fields["Location"], "/#taken")
+            self.assertEqual(send("/register", again).fields["Location"], "/index.html#taken")
         self.assertEqual(send("/register", b"password=0123456789").status, 400)
         chunked = request("/login", "POST", "Host: a\r\nTransfer-Encoding: chunked\r\n") + b"0\r\n\r\n"
         for form in [post("/login", bytes(4097)), chunked]:
             self.assertEqual(server.connect().send(form).read().status, 413)
-        self.assertEqual(send("/login", ada + b"!").fields["Location"], "/#wrong")
+        self.assertEqual(send("/login", ada + b"!").fields["Location"], "/index.html#wrong")
         first, second = [f"Cookie: {cookie.split(';')[0]}\r\n"
                          for cookie in [first, send("/login", ada).fields["Set-Cookie"]]]
         send("/logout", fields=first)
@@ -338,7 +338,7 @@ class Examples(ReloadTest):
             database.execute("UPDATE sessions SET started = started - 30 * 86400")
         self.assertNotIn(second[16:-2], stored)
         self.assertNotIn("shut", stored)
-        self.assertEqual(send("/login", ada).fields["Location"], "/#wrong")
+        self.assertEqual(send("/login", ada).fields["Location"], "/index.html#wrong")
         self.assertEqual(send("/members/list", fields=second).status, 303)
 
     def test_answers_of_up_to_a_megabyte_arrive_whole_and_in_order(self):

@@ -75,7 +75,9 @@ static CVN_RequestResult endSession(CVN_HttpReq* request) {
 /* The id of who asks; 0 for a stranger, and -1 if the database can't tell. */
 static int64 memberOf(CVN_HttpReq* request) {
   char hash[65], *id;
-  hashCookie(cookieOf(request, "session"), hash);
+  zstrview cookie = cookieOf(request, "session");
+  if (!cookie.Size) return 0;
+  hashCookie(cookie, hash);
   if (!ask(&id,
            "SELECT id FROM sessions JOIN members ON id = member "
            "WHERE cookie = ? AND started > unixepoch() - " MONTH,
@@ -110,7 +112,7 @@ static CVN_RequestResult addMember(CVN_HttpReq* request, const char* name, const
            name, stored)) {
     return fail(request);
   }
-  if (!id) return redirect(request, "/#taken");
+  if (!id) return redirect(request, "/index.html#taken");
   zrtFree(id);
   return startSession(request, name);
 }
@@ -128,7 +130,7 @@ static CVN_RequestResult logIn(CVN_HttpReq* request, const char* name, const cha
   bool right = hashPassword(password, stored ? stored : "600000:nobody", hash) &&
                secretIs(TEXT(hash), stored);
   zrtFree(stored);
-  if (!right) return redirect(request, "/#wrong");
+  if (!right) return redirect(request, "/index.html#wrong");
   ask(NULL, "UPDATE members SET tries = 0 WHERE name = ?", name, NULL);
   return startSession(request, name);
 }
@@ -204,6 +206,7 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
     if (pathIs(request, "/login") || pathIs(request, "/register")) return enterLater(request);
     if (pathIs(request, "/logout")) return endSession(request);
   }
+  /* Members need no form. But after a mistake in one they are sent to /index.html, and see it. */
   if (pathIs(request, "/") && memberOf(request) > 0) return redirect(request, "/members/");
   if (!pathIsIn(request, "/members")) return CVN_FALLBACK; /* to the files in www */
   int64 member = memberOf(request);
@@ -220,9 +223,11 @@ CVN_RequestResult RequestProc(CVN_HttpReq* request) {
 void ServiceInit(CVN_HostInfo* host) {
   pictures = zrtPathJoin(host->Path, "members/pictures");
   if (!zrtDirCreateAll(pictures)) cvnInitFail(host, "cannot make %s", pictures);
-  /* Beside www, which for a pack has only just been made. Give each club a folder like this one, or
-   * they share their members. */
-  char* path = zrtPathWithName(host->Path, ".login.db");
+  /* .www.db beside www, so each club has members of its own. Rename both together. For a pack, www
+   * has only just been made. */
+  char* folder = zrtPathName(host->Path);
+  char* name = zrtFormat(".%s.db", folder);
+  char* path = zrtPathWithName(host->Path, name);
   if (sqlite3_open(path, &database) != SQLITE_OK ||
       sqlite3_exec(database,
                    "PRAGMA busy_timeout = 5000; PRAGMA journal_mode = WAL;"
@@ -236,11 +241,14 @@ void ServiceInit(CVN_HostInfo* host) {
     cvnInitFail(host, "%s: %s", path, sqlite3_errmsg(database));
   }
   zrtFree(path);
+  zrtFree(name);
+  zrtFree(folder);
   /* A thread for each processor. When strangers send many passwords everybody has to wait, and so
    * does a stop. Once 100 wait for each worker, ten seconds' work, the next are turned away. */
   size_t workers = zrtNetEngineWorkerCount(host->Server->Engine);
   hashers = zrtTaskPoolCreate(&(ztaskpoolconfig){.QueueLimit = 100 * workers});
   writers = zrtTaskPoolCreate(&(ztaskpoolconfig){.Threads = 2, .QueueLimit = 50});
+  if (!hashers || !writers) cvnInitFail(host, "no threads: %s", zrtErrorMessage(zrtGetError()));
 }
 
 void ServiceUnit(CVN_HostInfo* host) {
