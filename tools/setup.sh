@@ -36,10 +36,14 @@ build_directory() {
 
 # build VARIANT TARGET...
 build() {
-  local variant=$1 directory options=()
+  local variant=$1 directory cache source options=()
   shift
   directory=$(build_directory "$variant")
   [[ $variant != fuzz ]] || options=(-DCMAKE_C_COMPILER=clang -DCMAKE_CXX_COMPILER=clang++)
+  # In a copied or moved project, ninja would build the sources of the original.
+  cache=$directory/CMakeCache.txt
+  source=$(sed -n 's/^CMAKE_HOME_DIRECTORY:INTERNAL=//p' "$cache" 2>/dev/null || true)
+  [[ $source -ef . ]] || rm -f "$cache" "$directory/build.ninja"
   # Configured again when a target is unknown: its packages may have arrived since the last time.
   if ! ninja -C "$directory" -t query "$@" &>/dev/null; then
     cmake -S . -B "$directory" -G Ninja --log-level=WARNING -DVARIANT="$variant" "${options[@]}"
