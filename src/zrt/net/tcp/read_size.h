@@ -2,9 +2,10 @@
 //
 // The reads grow while the peer fills them. But as long as their owner is busy with one, the worker
 // serves nobody else. So one that takes long is followed by a smaller one, as a probe. If the owner
-// is done with that sooner, it needs time for each line: the reads shrink until one is quick, and
-// from then on they grow and shrink in turn. If it needs as long, it commits once for all that it
-// has got, and would only have to do so more often: it gets large reads until the next probe.
+// is done with that sooner, it needs time for each line: the reads shrink until one is quick or
+// small, and from then on they grow and shrink in turn. If it needs as long, it commits once for
+// all that it has got, and would only have to do so more often: it gets large reads until the next
+// probe.
 #pragma once
 
 #include <algorithm>
