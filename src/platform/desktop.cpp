@@ -12,6 +12,7 @@
 #include <iterator>
 #include <new>
 #include <string_view>
+#include <utility>
 
 #include "platform/desktop_library.h"
 #include "platform/file.h"

@@ -84,7 +84,8 @@ class AppWindows {
   std::atomic<uint32> stoppingWindows_ = 0;  // Those open that don't hide.
   Stage stage_ = Stage::kStarting;           // The main thread's.
   std::atomic<bool> hasFailed_ = false;      // The windows only show why nothing is served.
-  // The windows' thread's: 0, or until when downloads may go on after the user has closed the app.
+  // The windows' thread's: 0, or after the user has closed the app, when it ends though downloads
+  // have not, unless more of them arrives.
   zdeadline savingEnds_ = 0;
 
   zrt::Mutex mutex_;
